@@ -147,8 +147,9 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
     async def answer(self, sender, words):
         """To each client of whoever it was, as one doesn't know in which of them they play."""
         speaker = self.realm.world.find_client(sender)
-        for client in [client for client in self.realm.world.clients if speaker and client.account is speaker.account]:
-            client.hear(self.name, coded.translate(client.language, TEXT_YOU_SAID, words))
+        for client in self.realm.world.clients:
+            if speaker and client.account is speaker.account:
+                client.hear(self.name, coded.translate(client.language, TEXT_YOU_SAID, words))
 
 
 class Follower(Player):

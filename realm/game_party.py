@@ -371,6 +371,7 @@ class Parties(Person):
         return self.party.leader is self and self.came_to_lead and not self.has_rested and any(
             player.has_rested for player in self.party.players)
 
+    @property
     def has_mates_elsewhere(self):
         """Who may come back, or arrive later."""
         world = self.realm.world
@@ -439,7 +440,7 @@ class Parties(Person):
     async def go_alone(self):
         """Who has led nobody but followers sends them away. One can also leave those who are elsewhere."""
         expect(not self.has_left, 'one is on the way already')
-        if not self.party or self.party.size == 1 and not self.has_mates_elsewhere():
+        if not self.party or self.party.size == 1 and not self.has_mates_elsewhere:
             self.tell_why_not(TEXT_NOT_IN_PARTY)
             raise Refused('nobody else is in the party')
         if len(self.party.players) == 1:

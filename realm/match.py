@@ -52,7 +52,7 @@ class Match:
         self.began = self.counted = self.place.clock
         self.played = Counter()         # for how many milliseconds, by the blocks of characters: a lost connection ends no part
         self.fled = {}                  # those who have gone while the others led, by the same
-        self.rise = {}                  # when those would who have gone as they were beaten
+        self.rise = {}                  # by the same: until when those lie who left the match beaten
         self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
         for viewer in self.place.viewers:
             self.show(viewer)

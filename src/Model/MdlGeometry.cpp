@@ -494,6 +494,7 @@ private:
         geoset.bones = m_memory.Read<uint32_t>(m_in, record.boneCount);
         geoset.seams = m_memory.Read<MdlSeam>(m_in, record.seamCount);
         m_seamCount += record.seamCount;
+        m_rangeCount += record.rangeCount;
         return !m_in.HasFailed() && m_seamCount <= MDL_SEAMS_MAX && HasMaterial(geoset.material) &&
                (geoset.format & GR_FVF_POSITION) && AreRangesWhole(geoset) && AreSeamsInOrder(geoset);
     }
@@ -507,7 +508,6 @@ private:
                 return false;
             bones += count;
         }
-        m_rangeCount += geoset.rangeCounts.size();
         if (bones == 0 || bones != geoset.bones.size() || m_rangeCount > MDL_RANGES_MAX ||
             !std::ranges::all_of(geoset.bones, [this](uint32_t bone) { return AddBone(bone); }))
             return false;

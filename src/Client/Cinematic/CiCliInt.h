@@ -195,7 +195,7 @@ struct CiContext
     std::unique_ptr<CiPlayer> player;
     std::vector<uint8_t> received;     // of a script that isn't whole
     bool isHeld = false;
-    uint32_t unseen = 0;     // scenes that have begun since one was last advanced
+    uint32_t unseen = 0;     // scenes that have begun since the last picture
 
     ~CiContext()
     {

@@ -295,9 +295,10 @@ void CiCliHold(bool isHeld)
 
 CiCliCamera CiCliGetCamera(float seconds)
 {
+    if (s_cinematic)
+        s_cinematic->unseen = 0;
     if (!CiCliIsRunning())
         return {};
-    s_cinematic->unseen = 0;
     const CiCliCamera camera = s_cinematic->player->Advance(s_cinematic->isHeld ? 0 : seconds);
     if (camera.hasEnded)
         Stop(true);

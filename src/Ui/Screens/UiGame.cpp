@@ -48,6 +48,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <utility>
 
 namespace
@@ -356,7 +357,8 @@ public:
     void StoreWanted()
     {
         FrMsgUnsubscribe<FrUpdateMsg>(*this);
-        UiWorldStoreCharacter(m_character, m_wanted.map, m_wanted.missionWord);
+        if (const std::optional<Wanted> wanted = std::exchange(m_wanted, {}))
+            UiWorldStoreCharacter(m_character, wanted->map, wanted->missionWord);
     }
     // Now and then, as this client or the servers may end without a word.
     void StoreOften()
@@ -475,6 +477,7 @@ private:
     void ShowLoading(const LdParam& to);
     void LeaveWorld()
     {
+        StoreWanted();
         if (MapIsLoaded() && m_creation == Creation::NONE && !GamePost(IsCreationCancelled{}).answer)
             UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
         UiWorldClose();
@@ -491,11 +494,12 @@ private:
     UiTravel m_travel;                 // the last one, to try it again
     MapId m_loaded = MISSION_NONE;     // for which there was the last loading screen, also where one only watches
     CharSummary m_character{};         // as the log-in server knows it
-    struct
+    struct Wanted
     {
-        MapId map{};
-        uint32_t missionWord = 0;
-    } m_wanted;     // what it is to know besides
+        MapId map;
+        uint32_t missionWord;
+    };
+    std::optional<Wanted> m_wanted;     // what it is to know besides
 
     DnMode m_downloads = DnMode::START;     // to be
     uint32_t m_ticks = 0;                   // since that is wanted

@@ -214,6 +214,16 @@ TEST_F(CiCli, FewScenesBeginBeforeTheNextPicture)
     Events();
     Receive(In::CinematicStartEmpty{});
     EXPECT_EQ(Events<CinematicStarted>().size(), 1u);
+
+    for (int i = 0; i < 100; ++i)
+    {
+        Receive(In::CinematicStartEmpty{});
+        CiCliReset();
+    }
+    CiCliGetCamera(0.1f);
+    Events<CinematicStarted>();
+    Receive(In::CinematicStartEmpty{});
+    EXPECT_EQ(Events<CinematicStarted>().size(), 1u) << "though none ran as the last picture came";
 }
 
 TEST_F(CiCli, AScriptThatWaitsShowsNothing)
