@@ -2,6 +2,7 @@
 
 #include "Support/OnDisplay.h"
 #include "Support/Player.h"
+#include "Win/File.h"
 
 namespace
 {
@@ -34,7 +35,8 @@ std::string TextOf(const fs::path& file)
 constexpr char LOG_IN[] = "Account name", DISK_IS_FULL[] = "Disk full!";
 
 const Trouble TROUBLES[] = {
-    {"ArchiveIsCut", [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 10); },
+    {"ArchiveIsCut",
+     [](const fs::path& root) { fs::resize_file(root / "Ky.dat", fs::file_size(root / "Ky.dat") / 10); },
      "Files Are Missing"},
     {"LettersAreDamaged", [](const fs::path& root) { Damage(root, "402224"); }, "Files Are Missing"},
     {"TextsAreDamaged", [](const fs::path& root) { Damage(root, "400000"); }, "Files Are Missing"},
@@ -57,6 +59,13 @@ const Trouble TROUBLES[] = {
     {"ArchiveIsLocked", [](const fs::path& root) { fs::permissions(root / "Ky.dat", fs::perms::owner_read); },
      "Unable To Open",
      "[ $(id -u) != 0 ] || MAY='setpriv --bounding-set=-dac_override';"},     // else root may write all the same
+    // By somebody who plays on another display, say.
+    {"ArchiveIsInUse",
+     [](const fs::path&) {
+         EXPECT_NE(CreateFileW(u"C:\\Ky.dat", GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr),
+                   INVALID_HANDLE_VALUE);
+     },
+     "Already Running"},
     {"SettingsAreMissing", [](const fs::path& root) { fs::remove(root / "Ky.ini"); }, "Kyrovan needs the other files"},
     {"SettingsAreCut",
      [](const fs::path& root) { fs::resize_file(root / "Ky.ini", fs::file_size(root / "Ky.ini") - 30); },

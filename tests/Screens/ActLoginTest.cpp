@@ -221,6 +221,22 @@ TEST_F(ActLoginTest, TheNextAccountIsNotAskedForACharacterOfTheCommandLine)
     ParamParseLine(u"");
 }
 
+TEST_F(ActLoginTest, ACharacterIsSuggestedForItsOwnAccountOnly)
+{
+    constexpr char16_t ACCOUNT[] = u"mira@example.org";
+    Open(ActFrLoginProc, 0, ActLoginDefaults{ACCOUNT, u"Mira Vale"}, {SIDE, SIDE});
+    const auto suggests = [this](const char16_t* account)
+    {
+        CtlEditSetText(Field(u"EditAccount"), u"");
+        Type(Field(u"EditAccount"), account);
+        return Read(Field(u"EditSecurity"));
+    };
+    EXPECT_EQ(suggests(u"other@example.org"), "");
+    EXPECT_EQ(suggests(ACCOUNT), "Mira Vale");
+    Type(Field(u"EditSecurity"), u"Aldo Hill");
+    EXPECT_EQ(suggests(u"other@example.org"), "Aldo Hill") << "the player has typed it";
+}
+
 TEST_F(ActLoginTest, TheNextAccountIsNotToldToConfirmItsAddressToo)
 {
     LogIn();

@@ -211,7 +211,7 @@ bool DnIsEnabled()
 // Where the start stops the archive is counted as opened all the same: DnShutdown closes it.
 bool DnCheckInstance()
 {
-    constexpr uint32_t RUNNING_TEXT = 11, REINSTALL_TEXT = 65;
+    constexpr uint32_t REINSTALL_TEXT = 65;
     char title[64];
     OsStrToAnsi(title, AppGetProductName(), sizeof title);
     if (!OsPatchInstallImage() || !CheckSettings())
@@ -220,7 +220,7 @@ bool DnCheckInstance()
     if (instance == OsInstance::ONLY)
         return DnArchiveOpen(true, s_state.isEnabled && !MainIsInstalledCopy());
     if (instance == OsInstance::UNREACHABLE)
-        DnErrorShow(ConstTxtEmbGet(RUNNING_TEXT));
+        DnArchiveTellRunning();
     else if (IsReinstalling())
         DnErrorShow(ConstTxtEmbGet(REINSTALL_TEXT));
     return DnArchiveOpen(false), false;

@@ -62,11 +62,10 @@ bool IsTaken(FileError error)
 }
 
 // Another process may still be closing it.
-HArchive OpenPatiently(const char16_t* path)
+HArchive OpenPatiently(const char16_t* path, FileError& error)
 {
     constexpr int ATTEMPTS = 10;
     constexpr uint32_t PAUSE_MS = 500;
-    FileError error = FILE_ERROR_NONE;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt)
     {
         if (const HArchive archive = Open(path, error))
@@ -263,14 +262,19 @@ bool DnArchiveOpen(bool really, bool isForInstall)
     if (s_state.archive || !really)
         return true;
     char16_t path[PATH_SIZE] = u"";
+    FileError error = FILE_ERROR_NONE;
     if (MainGetArchivePath(path))
     {
         const bool isPassing = isForInstall && !PathIsFile(path);
-        s_state.archive = isPassing ? OpenPassing(path) : OpenPatiently(path);
+        s_state.archive = isPassing ? OpenPassing(path) : OpenPatiently(path, error);
     }
     if (!s_state.archive)
     {
-        DnArchiveTellFailure(path);
+        // Clients find each other only on one display, or in one session.
+        if (error == FILE_ERROR_SHARING)
+            DnArchiveTellRunning();
+        else
+            DnArchiveTellFailure(path);
         return false;
     }
     if (s_state.passing.empty())
@@ -283,6 +287,12 @@ void DnArchiveTellFailure(const char16_t* path)
 {
     constexpr uint32_t NO_ARCHIVE_TEXT = 10;
     DnErrorShow(DnFormat(NO_ARCHIVE_TEXT, DnShownPath(path).c_str()).c_str());
+}
+
+void DnArchiveTellRunning()
+{
+    constexpr uint32_t RUNNING_TEXT = 11;
+    DnErrorShow(ConstTxtEmbGet(RUNNING_TEXT));
 }
 
 void DnArchiveTellLack()

@@ -13,6 +13,7 @@ bool DnArchiveOpen(bool really, bool isForInstall = false);
 void DnArchiveClose();
 HArchive DnArchiveGet();                             // null while it isn't open
 void DnArchiveTellFailure(const char16_t* path);     // it can't be opened
+void DnArchiveTellRunning();                         // another client has it
 void DnArchiveTellLack();                            // of what every start needs
 const char* DnArchiveLackText();                     // a heading, and in the last line what happened and what to do
 

@@ -58,7 +58,8 @@ TEST(GmChatLineTest, CommandsAreWholeWordsInAnyCase)
     const GmChatCommandLine search = GmChatLineFindCommand(u"/wiki   old bridge ");
     EXPECT_EQ(search.command, GmChatCommand::WIKI);
     EXPECT_EQ(search.argument, u"old bridge ");
-    EXPECT_EQ(GmChatLineFindCommand(u"/Hilfe mir").command, GmChatCommand::HELP);
+    for (const char16_t* help : {u"/Hilfe mir", u"/помощь"})
+        EXPECT_EQ(GmChatLineFindCommand(help).command, GmChatCommand::HELP);
     for (const char16_t* line : {u"/wikis", u"wiki", u"/", u"/dance"})
         EXPECT_EQ(GmChatLineFindCommand(line).command, GmChatCommand::NONE);
 }

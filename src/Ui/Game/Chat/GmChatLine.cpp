@@ -44,6 +44,7 @@ constexpr TokenName COMMANDS[] = {
     {u"帮助", int32_t(GmChatCommand::HELP)},
     {u"ヘルプ", int32_t(GmChatCommand::HELP)},
     {u"pomoc", int32_t(GmChatCommand::HELP)},
+    {u"помощь", int32_t(GmChatCommand::HELP)},
 };
 }
 

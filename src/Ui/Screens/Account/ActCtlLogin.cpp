@@ -198,6 +198,11 @@ public:
     }
 
     void Check() { FrNotifyParent(Frame(), ActLoginChanged{IsComplete()}); }
+    void ChangeAccount()
+    {
+        SuggestCharacter();
+        Check();
+    }
     template <uint32_t FROM>
     void GoOn()
     {
@@ -224,7 +229,9 @@ public:
     void SetName(const ActLoginNameMsg& in)
     {
         CtlEditSetText(Child(ACCOUNT), in.account);
-        if (!in.isSameAccount)
+        if (in.isSameAccount)
+            m_account = in.account;
+        else
             CtlEditSetText(Child(CHARACTER), u"");
         ClearPassword();
     }
@@ -241,6 +248,9 @@ public:
 private:
     bool IsEmpty(uint32_t field) const { return CtlEditGetText(Child(field)).empty(); }
     bool IsComplete() const { return !IsEmpty(ACCOUNT) && !IsEmpty(PASSWORD); }
+    void SuggestCharacter();
+
+    std::u16string m_account, m_character;     // who was suggested, and for which account
 };
 
 void CtlLogin::Create(const FrCreateMsg& in)
@@ -267,9 +277,19 @@ void CtlLogin::Create(const FrCreateMsg& in)
         CtlEditSetText(Child(ACCOUNT), defaults.account);
     if (defaults.character)
         CtlEditSetText(Child(CHARACTER), defaults.character);
+    m_account = CtlEditGetText(Child(ACCOUNT));
+    m_character = CtlEditGetText(Child(CHARACTER));
     FrEnable(Child(ACCOUNT), !FrTestStyle(Frame(), ACT_LOGIN_FIXED_ACCOUNT));
     FrEnable(Child(CHARACTER), !FrTestStyle(Frame(), ACT_LOGIN_FIXED_CHARACTER));
     Focus();
+}
+
+// Another account has others. What the player has typed stays.
+void CtlLogin::SuggestCharacter()
+{
+    const bool isSame = CtlEditGetText(Child(ACCOUNT)) == m_account;
+    if (!m_account.empty() && CtlEditGetText(Child(CHARACTER)) == (isSame ? u"" : m_character))
+        CtlEditSetText(Child(CHARACTER), isSame ? m_character.c_str() : u"");
 }
 
 void CtlLogin::Get(const ActLoginGetMsg& in)
@@ -287,7 +307,7 @@ constexpr FrRow<CtlLogin> ROWS[] = {
     FrOn<FrCreateMsg, &CtlLogin::Create>,
     FrOn<FrEnableMsg, &CtlLogin::Enable>,
     // from the fields
-    FrFrom<ACCOUNT, CtlChanged, &CtlLogin::Check>,
+    FrFrom<ACCOUNT, CtlChanged, &CtlLogin::ChangeAccount>,
     FrFrom<PASSWORD, CtlChanged, &CtlLogin::Check>,
     FrFrom<ACCOUNT, CtlEditTabbed, &CtlLogin::GoOn<ACCOUNT>>,
     FrFrom<PASSWORD, CtlEditTabbed, &CtlLogin::GoOn<PASSWORD>>,
