@@ -47,14 +47,18 @@ TURN = 2 * math.pi / 3      # how far one turns in a second at most
 SETTLES, SLOWEST_STEP = 0.3, 0.2        # seconds that a last step takes, at least: clients don't follow shorter ones; part of the speed
 FIRST_ICON = 440000         # of skills, by their rows
 
+
+def find_answered(*parts):
+    """The messages that these classes answer."""
+    return {function.message for part in parts for function in vars(part).values() if hasattr(function, 'message')}
+
+
 # What clients say while they load a map, and while they make a character.
 BEFORE_MAP = {'Leave', 'FrameRate', 'Ready', 'MapFilesDone', 'MapFailed', 'TextLanguageSet', 'PreferencesStore'}
-BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore',
-               *(function.message for function in vars(Creation).values() if hasattr(function, 'message'))}
+BEFORE_PLAY = {'Leave', 'TextLanguageSet', 'PreferencesStore'} | find_answered(Creation)
 
 # What only those say who play on a map, and don't watch a match there: others would hear of somebody whom they don't know.
-AS_PLAYER = {function.message for part in (Items, Equipment, Looks, Skills) for function in vars(part).values()
-             if hasattr(function, 'message')}
+AS_PLAYER = find_answered(Items, Equipment, Looks, Skills)
 
 
 def pack_rising(ids):

@@ -259,7 +259,6 @@ class Quests(Person):
         if quest.wants:
             self.inventory.give(self.find_wanted(quest), 1)
         self.show_tasks_left()
-        self.inventory.earn_gold(quest.gold)
         self.inventory.let_wait(*quest.sends)
         self.show_signs()
         if self.has_done_all:
@@ -298,6 +297,7 @@ class Quests(Person):
         self.send('QuestComplete', quest.id)
         self.follow_another(quest.id)
         self.send('QuestReward', quest.experience, quest.skill_points, quest.gold)
+        self.inventory.earn_gold(quest.gold)
         if quest.skill_points:
             self.earn_skill_points(quest.skill_points)
         self.gain(quest.experience)

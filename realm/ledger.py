@@ -8,6 +8,7 @@ ones, too.
 import io
 import json
 import pickle
+from functools import cache
 
 from game_equipment import MatchKind
 from game_map import SIDE
@@ -56,14 +57,26 @@ def read_rows(rows):
 
 
 def write_kind(kind):
-    """There is one of most, which the file describes once. Clothes have a number, and what is made for matches is described there."""
+    """There is one of most, which the file describes once. Clothes have a number, and what is made for matches is described there:
+    it costs nothing, and fills many an account."""
     if KINDS.get(kind.name) is kind:
         return kind.name
     return kind.file if kind == armour(kind.file) else describe_kind(kind)
 
 
 def describe_kind(kind):
-    return (MATCH_KIND if isinstance(kind, MatchKind) else KIND).write(kind)
+    return describe_match_kind(kind) if isinstance(kind, MatchKind) else KIND.write(kind)
+
+
+@cache
+def describe_match_kind(kind):
+    described = MATCH_KIND.write(kind)
+    return {name: described[name] for name in RENEWED_BY} if kind.renewed == kind else described
+
+
+def write_item(item):
+    """`read` knows how most are."""
+    return {name: value for name, value in ITEM.write(item).items() if value != PLAIN_ITEM.get(name)}
 
 
 def make_kind(described):
@@ -87,8 +100,8 @@ def write_inventory(inventory):
         'sets': [[item and item.container in containers and (item.container.id, item.slot) or None for item in weapons]
                  for weapons in inventory.sets],
         'containers': [{
-            'id': each.id, 'kind': each.kind, 'position': each.position, 'size': len(each.slots), 'bag': each.bag and ITEM.write(each.bag),
-            'items': {slot: ITEM.write(item) for slot, item in enumerate(each.slots) if item}} for each in containers]}
+            'id': each.id, 'kind': each.kind, 'position': each.position, 'size': len(each.slots), 'bag': each.bag and write_item(each.bag),
+            'items': {slot: write_item(item) for slot, item in enumerate(each.slots) if item}} for each in containers]}
 
 
 def read_inventory(written):
@@ -116,12 +129,14 @@ KIND_FIELDS = 'name file type value slots dye flags material upgrades kit book p
 
 KIND = Record(Kind, (KIND_FIELDS, *SAME))
 MATCH_KIND = Record(MatchKind, (KIND_FIELDS + ' row words improved', *SAME))
+RENEWED_BY = 'name', 'file', 'type', 'row', 'improved'      # what one needs of it, as long as there is that row
 
 ITEM = Record(
     lambda: Item(KINDS['backpack']),
     ('kind', write_kind, read_kind),
     ('quantity color pages', *SAME),
     ('upgrades', lambda kinds: [*map(write_kind, kinds)], lambda kinds: [*map(read_kind, kinds)]))
+PLAIN_ITEM = {name: value for name, value in ITEM.write(ITEM.make()).items() if name != 'kind'}
 
 CHARACTER = Record(
     lambda: Character(''),

@@ -456,6 +456,15 @@ class Walker(Creature):
 
 TEMPERS = {'peaceful': (PEACEFUL, False), 'shy': (ANIMAL, False), 'bad': (FOE, True)}
 
+# What the realm's file may say of each that lives or lies on a map.
+WORDS = {
+    'creature': ('name', 'model', 'at', 'level', 'temper', 'count', 'range', 'speed', 'health', 'skills', 'drops'),
+    'walker': ('name', 'model', 'points', 'level', 'says'),
+    'keeper': ('name', 'model', 'at', 'level', 'faces', 'says', 'storage', 'trade', 'sells', 'wants', 'teaches'),
+    'chest': ('name', 'model', 'at', 'gold'),
+    'item': ('kind', 'at'),
+}
+
 
 def populate(place):
     """Brings in all that the realm's file says of the map."""

@@ -17,7 +17,7 @@ from dataclasses import dataclass, field
 import ciphers
 import coded
 from inventory import KINDS, Inventory, Item, armour
-from life import populate
+from life import WORDS, populate
 from place import Place, count_round, shows_piece
 from shared import by_id, read_table
 from texts import TEXT_GUILD_HAS_JOINED
@@ -430,6 +430,9 @@ class World:
         """Whoever and whatever is there: else it would go wrong as soon as somebody comes."""
         for map in self.maps.values():
             try:
+                for part, words in WORDS.items():
+                    if strays := {word for entry in getattr(map, part) for word in entry.keys() - words}:
+                        raise ValueError(f'"{min(strays)}" means nothing at a {part}. There are: {", ".join(words)}')
                 place = Place(map)
                 populate(place)
                 for companion in map.companion:

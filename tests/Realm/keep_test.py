@@ -129,6 +129,7 @@ class Kept(unittest.TestCase):
             inventory.put(item, place, slot)
         world.accounts.append(account)
         self.end(keeper)
+        self.assertLess(len(ledger.encode(ledger.ACCOUNT.write(account))) / len(items), 150, "accounts are full of what costs nothing")
 
         inventory = self.begin()[0].find_account(account.name).find("Owner").inventory
         for item, found in zip(items, inventory.containers[place.id].items, strict=True):
@@ -318,8 +319,8 @@ class Kept(unittest.TestCase):
     def test_files_of_former_realms_are_read(self):
         """Whoever changes what the file says puts one of the former kind here."""
         kept = Path(__file__).with_name("kept")
-        expected = json.loads((kept / "first").read_text())
-        for name in "pickled", "first":
+        expected = json.loads((kept / "second").read_text())
+        for name in "pickled", "first", "second":
             with self.subTest(name):
                 found = json.loads("".join(ledger.write(*ledger.read((kept / name).read_bytes()))))
                 for things in "accounts", "guilds", "described":

@@ -21,6 +21,7 @@ MISTAKES = (
     ("profession = 3\n    level = 7", "level = 7\n    prof = 3", "character Old Friend: .*prof"),
     ('drops = "pelt"\n\n    [[map.creature]]\n    name = "Bear"\n    model = 420110', '[[map.creature]]\n    name = "Bear"', "on map 1: there is no 'model'"),
     ("at = [90.0, 120.0]\n", "", "on map 1: there is no 'at'"),
+    ('temper = "bad"', 'tmper = "bad"', 'map 1: "tmper" means nothing at a creature. There are: .*temper'),
     ("id = 12\n", "", "the map: .*id"),
 )
 

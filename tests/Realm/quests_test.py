@@ -109,6 +109,8 @@ class Quests(PlayersTest):
             hero.take("ObjectiveTextsClear")
             end()
             self.assertEqual((hero.quests[after], hero.take("ObjectiveTextsClear")), (True, [()]))
+        promised = sum(gold for _, _, gold in hero.take("QuestReward"))
+        self.assertEqual((hero.inventory.gold, promised > 0), (promised, True))
 
     async def test_another_quest_is_followed_once_one_has_ended(self):
         hero, (ended, given_up, left) = self.hero, list(QUESTS)[:3]
