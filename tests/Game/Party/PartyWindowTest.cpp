@@ -82,17 +82,18 @@ TEST_F(PartyWindowTest, ManyInvitationsLeaveTheScreenFree)
     constexpr uint16_t FIRST = 100, COUNT = 30;
     for (uint16_t party = FIRST; party < FIRST + COUNT; ++party)
     {
-        Describe(PartyId{party}, {MIRA});
+        Describe(PartyId{party}, {party + 1 < FIRST + COUNT ? MIRA : ODO});
         m_server.Say(In::PartyInvitationReceived{.party = PartyId{party}});
     }
     Turn();
     const uint32_t shown = FrGetChildren(At(u"Invitations")).Count();
     EXPECT_GT(shown, 0u);
     EXPECT_LT(shown, 6u);
-    for (uint16_t party = FIRST; party + 1 < FIRST + COUNT; ++party)
+    EXPECT_TRUE(Read(At(u"Invitations")).ends_with("Odo invites you.")) << "the newest one is hidden";
+    for (uint16_t party = FIRST + 1; party < FIRST + COUNT; ++party)
         m_server.Say(In::PartyInvitationReceivedEnd{.party = PartyId{party}});
     Turn();
-    EXPECT_EQ(FrGetChildren(At(u"Invitations")).Count(), 1u) << "the last one has its turn";
+    EXPECT_EQ(FrGetChildren(At(u"Invitations")).Count(), 1u) << "the first one has its turn again";
 }
 
 TEST_F(PartyWindowTest, InvitationsAreShownOutsideOfTowns)

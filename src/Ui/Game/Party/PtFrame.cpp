@@ -12,7 +12,7 @@
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
-#include <ranges>
+#include <span>
 
 namespace
 {
@@ -127,15 +127,17 @@ void PtFrame::ShowMembers()
         FrSendMessage(rows.Add(KeyOf(entry)), PtMemberMsg{entry, !m_isObserving});
 }
 
-// However many ask, they leave room for the rest of the screen: the next one shows when one of these is answered.
+// However many ask, they leave room for the rest of the screen: the newest show, and former ones when one of these is answered.
 void PtFrame::ShowInvitations()
 {
     constexpr size_t MOST = 4;
     GmFrameRows rows(Child(INVITATIONS), PtInvitationProc);
     for (const bool isReceived : {true, false})
-        for (const PartyId party :
-             (isReceived ? PyCliGetInvitingParties() : PyCliGetInvitedParties()) | std::views::take(MOST))
+    {
+        const std::vector<PartyId> parties = isReceived ? PyCliGetInvitingParties() : PyCliGetInvitedParties();
+        for (const PartyId party : std::span(parties).last(std::min(parties.size(), MOST)))
             FrSendMessage(rows.Add(IdNumber(party)), PtInvitationMsg{party, isReceived});
+    }
 }
 
 // One is chosen at a time.
