@@ -42,7 +42,11 @@ endif()
 # nothing: ccache reads them for each file, which takes as long. What a file includes is known from its last compilation
 # (CCACHE_DEPEND), so that the preprocessor doesn't run for itself.
 find_program(CCACHE ccache)
-if(CCACHE)
+if(CCACHE)     # it refuses to compile for whoever has no place for what it keeps, such as a user without a home
+    execute_process(COMMAND sh -c "place=$(\"$0\" -k cache_dir) && mkdir -p \"$place\" && test -w \"$place\"" ${CCACHE}
+                    RESULT_VARIABLE homeless ERROR_QUIET)
+endif()
+if(CCACHE AND NOT homeless)
     set(launcher env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
                  CCACHE_SLOPPINESS=pch_defines,time_macros CCACHE_MAXSIZE=20G ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${launcher})

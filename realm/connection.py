@@ -83,6 +83,10 @@ MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given u
 MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
 MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
 
+# Lines that a server lets in before everybody else has their turn, and that wait for it: each takes some of the realm's time, and
+# somebody may call without end, and hang up at once.
+LET_IN, MOST_WAITING = 1, 128
+
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
 
@@ -138,6 +142,14 @@ def find_owner(line):
     ends = *line.get_extra_info('peername'), *line.get_extra_info('sockname')
     user, file = (ask_for_line if can_ask() else look_for_line)(*ends) or (None, 0)
     return user if file else None       # also if they say nothing more
+
+
+async def open_server(host, port, serve):
+    """Python has one number for both limits."""
+    line = socket.create_server((host, port))
+    server = await asyncio.start_server(serve, sock=line, limit=MOST_ASKED, backlog=LET_IN)
+    line.listen(MOST_WAITING)
+    return server
 
 
 class Connection:

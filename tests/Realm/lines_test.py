@@ -8,6 +8,7 @@ import tempfile
 import time
 import unittest
 import unittest.mock
+from collections import Counter
 from pathlib import Path
 from types import SimpleNamespace
 
@@ -83,8 +84,7 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             place=lambda map, district=None: self.realm.places.setdefault(map.id, Place(map)))
         self.ports, self.serving = {}, set()
         for kind in AuthenticationConnection, GameConnection, FileConnection:
-            server = await asyncio.start_server(lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)), "127.0.0.1", 0,
-                                                limit=connection.MOST_ASKED)
+            server = await connection.open_server("127.0.0.1", 0, lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)))
             self.addCleanup(server.close)
             self.ports[kind] = server.sockets[0].getsockname()[1]
 
@@ -218,6 +218,22 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         if connection.can_ask():
             self.assertEqual(connection.look_for_line(*other.getpeername(), *other.getsockname()),
                              connection.ask_for_line(*other.getpeername(), *other.getsockname()))
+
+    async def test_who_calls_without_end_leaves_others_their_turns(self):
+        turn, let_in = 0, Counter()
+
+        def serve(reader, writer):
+            let_in[turn] += 1
+            writer.close()
+
+        server = await connection.open_server("127.0.0.1", 0, serve)
+        self.addCleanup(server.close)
+        for _ in range(100):
+            socket.create_connection(server.sockets[0].getsockname(), timeout=10).close()
+        while let_in.total() < 100:
+            await asyncio.sleep(0)
+            turn += 1
+        self.assertLess(max(let_in.values()), 5)
 
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()), "a" * 100, "b" * 100)
