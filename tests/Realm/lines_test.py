@@ -236,6 +236,8 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.assertLess(max(let_in.values()), 5)
 
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
+        """And its user only, whoever may change what that user makes."""
+        self.addCleanup(os.umask, os.umask(0))
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()), "a" * 100, "b" * 100)
         folder.mkdir(parents=True)
         kind = load_run().Realm
@@ -246,6 +248,7 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.addCleanup(running.cancel)
         while not realm.door.exists() and not running.done():
             await asyncio.sleep(0.01)
+        self.assertEqual(realm.door.stat().st_mode & 0o077, 0)
         self.enterContext(contextlib.chdir(folder))
         reader, writer = await asyncio.open_unix_connection("door")
         self.addCleanup(writer.close)
