@@ -16,7 +16,7 @@ from connection import MessageConnection, answers, expect
 from shared import read_table
 from texts import TEXT_IS_AWAY, TEXT_IS_BUSY, TEXT_TOO_MUCH_AT_ONCE
 from world import CREATION, Account, Character, District, Ticket
-from words import (AccountFeature, AddressState, CharacterState, ChatChannel, FriendKind, FriendStatus, ServerResult as Result,
+from words import (AddressState, CharacterState, ChatChannel, FriendKind, FriendStatus, ServerResult as Result,
                    TransferKind)
 
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
@@ -124,8 +124,7 @@ class AuthenticationConnection(MessageConnection):
         block = character.block if character else NO_BLOCK
         has_agreement = account.agreed is None and account.region < len(AGREEMENTS)
         agreed = AGREEMENTS[account.region] if has_agreement else account.agreed or 0
-        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, self.proof, block, 0,
-                  struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, account.slots, AccountFeature.RENAMES, account.renames),
+        self.send('AuthLogin', request, account.region, 0, EVERYTHING, EVERYTHING, self.proof, block, 0, account.list_features(),
                   agreed, account.renamed)
 
     def needs_card(self, account):

@@ -12,9 +12,8 @@ from texts import (TEXT_ALLIANCE_IS_FULL, TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, 
                    TEXT_GUILD_NAME_IS_TAKEN, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY, TEXT_IS_IN_GUILD_ALREADY,
                    TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
                    TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
-from world import NAME, TAG, Guild
-from words import (AccountRegion, AgentEventKind as Event, AllianceRank, CharCliPiece, GuildFlags, GuildInvitationKind, GuildRank,
-                   GuildResult, GuildStatus)
+from world import NAME, TAG, Guild, are_alike
+from words import AgentEventKind as Event, AllianceRank, CharCliPiece, GuildFlags, GuildInvitationKind, GuildRank, GuildResult
 
 LOWEST, OFFICER, LEADER = GuildRank.LOWEST, GuildRank.OFFICER, GuildRank.LEADER
 MOST_ALLIES = 16            # guilds in an alliance
@@ -36,11 +35,7 @@ class Guilds(Person):
         return self.realm.world.find_guild(self.name)
 
     def description(self, guild):
-        status, region = GuildStatus.HAS_HALL if guild.hall else GuildStatus.HAS_EMBLEM, AccountRegion.JAPAN
-        faction, points, values = 0, 0, (0, 0, 0)
-        flags = GuildFlags.IS_HOST if guild.hall == self.place.map.id else 0
-        return ('GuildDescribeInFull', guild.number, guild.guid, guild.name, guild.tag, status, region, *guild.emblem,
-                faction, points, *values, flags)
+        return guild.describe(GuildFlags.IS_HOST if guild.hall == self.place.map.id else 0)
 
     def describe_guild(self, guild):
         self.send(*self.description(guild))
@@ -375,7 +370,7 @@ class Guilds(Person):
     @answers('GuildRegister')
     async def found_guild(self, value, name, tag):
         guilds = self.realm.world.guilds
-        is_taken = any(name.lower() == guild.name.lower() for guild in guilds)
+        is_taken = any(are_alike(name, guild.name) for guild in guilds)
         if not NAME.fullmatch(name) or not TAG.fullmatch(tag) or self.guild or is_taken:
             if is_taken:
                 self.tell_why_not(TEXT_GUILD_NAME_IS_TAKEN)

@@ -114,7 +114,8 @@ def read_inventory(written):
         for slot, item in each['items'].items():
             item = container.slots[int(slot)] = ITEM.read(item)
             item.container, item.slot = container, int(slot)
-    inventory.equipment = next(each for each in inventory.containers.values() if each.kind == ItCliContainerKind.EQUIPMENT)
+    # No next(): where there is none, it would end the list that is read as if that were all.
+    inventory.equipment, *_ = (each for each in inventory.containers.values() if each.kind == ItCliContainerKind.EQUIPMENT)
     inventory.sets = [[place and inventory.containers[place[0]].slots[place[1]] for place in weapons] for weapons in written['sets']]
     return inventory
 

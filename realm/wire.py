@@ -324,6 +324,11 @@ def list_game_messages():
     return Messages('game').from_server
 
 
+def check(message, *values):
+    """Whether the game server can send it."""
+    pack(list_game_messages()[message][1], values)
+
+
 def fill(message, /, **named):
     """A message of the game server, as it is sent, from what complete() takes: for those with many fields."""
     return message, *complete(list_game_messages()[message][1], named)

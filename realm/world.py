@@ -16,14 +16,15 @@ from dataclasses import dataclass, field
 
 import ciphers
 import coded
+from connection import Refused
 from inventory import KINDS, Inventory, Item, armour
 from life import WORDS, populate
 from place import Place, count_round, shows_piece
 from shared import by_id, read_table
 from texts import TEXT_GUILD_HAS_JOINED
-from wire import fill
+from wire import check, fill
 from words import (AccountFeature, AccountRegion, CharacterState, CharCliPiece, FriendKind, FriendStatus, GuildInvitationKind,
-                   GuildRank, InstanceKind, ItemSlot, LangId, ServerResult)
+                   GuildRank, GuildStatus, InstanceKind, ItemSlot, LangId, ServerResult)
 
 STYLE_CHANGES, FULL_CHANGES = AccountFeature.STYLE_CHANGES, AccountFeature.FULL_STYLE_CHANGES
 FIRST_PIECE, PIECES, DYE = ItemSlot.COAT, 5, 1      # slots of clothes, and whose colours they have
@@ -37,7 +38,14 @@ MOST_HURRIES = 5            # journeys in a row, on which one follows a party wi
 LETTERS = r'A-Za-z0-9\uAC00-\uD7A3\u4E00-\u9FA5\u3041-\u3094\u30A1-\u30FA\u30FC'
 TAG = re.compile(rf"(?!.*  )[{LETTERS}](?:[{LETTERS} '・]*[{LETTERS}])")
 NAME = re.compile(r'(?!(.* )?[a-z])(?!.*[A-Za-z][A-Z])(?!(?=.*[0-9])[^\uAC00-\uD7A3]*$)' + TAG.pattern)
+# Of what one takes for something else: capitals and digits beside other letters, and kana, like others or like kanji.
+ALIKE = str.maketrans(dict('I| l| 1| 0O へヘ べベ ぺペ りリ カ力 ロ口 ニ二 エ工 ト卜 ハ八 タ夕 ー一'.split()))
 ACCOUNT_NAME = re.compile(r'[\w+\-.@;\\]+')
+
+
+def are_alike(name, other):
+    """Small letters or not, one would be taken for the other."""
+    return name.lower() == other.lower() or name.translate(ALIKE).lower() == other.translate(ALIKE).lower()
 
 
 def experience(level):
@@ -100,6 +108,12 @@ class Character:
             self.inventory.wear_or_carry(item)
         self.summary = SUMMARY.pack(6, self.map, int.from_bytes(b'newb', 'big'), *[0] * 8)
         self.summary = self.summarize()
+
+    def check(self):
+        """Whoever plays it would wait without end for what can't be told."""
+        check(*fill('GuildMemberAdd', name=self.name))
+        for skill in self.skills:
+            read_table('Skill')[skill]
 
     def look_like(self, appearance):
         """Part of how somebody looks is their profession, whatever a client says."""
@@ -172,6 +186,18 @@ class Guild:
         self.victories = {}              # in matches, by tournaments
         self.described = ''              # its name in the world's file
 
+    def describe(self, flags=0):
+        status, region = GuildStatus.HAS_HALL if self.hall else GuildStatus.HAS_EMBLEM, AccountRegion.JAPAN
+        faction, points, values = 0, 0, (0, 0, 0)
+        return ('GuildDescribeInFull', self.number, self.guid, self.name, self.tag, status, region, *self.emblem,
+                faction, points, *values, flags)
+
+    def check(self):
+        """Everybody is told of it, and would wait for that without end."""
+        members = [fill('GuildMemberAdd', name=name) for name in self.members]
+        for message in self.describe(), ('GuildMessage', self.message, ''), *members:
+            check(*message)
+
     def count_victory(self):
         now = count_tournaments()
         self.victories = {now - 1: self.victories.get(now - 1, 0), now: self.victories.get(now, 0) + 1}
@@ -206,6 +232,13 @@ class Account:
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
         self.described = {}          # what the world's file says of it
         self.left = Inventory()      # its storage has what a deleted character kept
+
+    def check(self):
+        """Nobody could log in."""
+        self.list_features()
+
+    def list_features(self):
+        return struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, self.slots, AccountFeature.RENAMES, self.renames)
 
     def takes_attention(self, lines=1):
         """Whether others still hear so much of it: else one could fill their chats and screens."""
@@ -369,9 +402,12 @@ def make(kind, values, **others):
         if type(value) not in types:
             raise SystemExit(f'{called}: "{name}" has to be {expected}, and is {value!r}')
     try:
-        return kind(**values, **others)
-    except (TypeError, ValueError, LookupError, AttributeError) as reason:
+        thing = kind(**values, **others)
+        if kind in (Account, Character, Guild):
+            thing.check()
+    except (TypeError, ValueError, LookupError, AttributeError, AssertionError, OverflowError, struct.error, Refused) as reason:
         raise SystemExit(f'{called}: {explain(reason)}') from None
+    return thing
 
 
 def check_names(kind, described):
@@ -413,7 +449,7 @@ class World:
         people = *self.companions, *self.heroes.values()
         living = (entry['name'] for map in self.maps.values() for entry in (*map.creature, *map.walker, *map.keeper))
         reserved = *values.get('reserved', []), *(one.name for one in people), *living
-        self.reserved = {known.lower() for name in reserved for known in coded.list_names(name)}
+        self.reserved = {known for name in reserved for known in coded.list_names(name)}
         self.described_accounts, self.described_guilds = values.get('account', []), values.get('guild', [])
         self.begin_anew()
         check_names('account', self.described_accounts)
@@ -560,9 +596,9 @@ class World:
 
     def refuse_name(self, name, character=None):
         """Why nobody, or that character, can be called so; or DONE."""
-        if name.lower() in self.reserved:
+        if any(are_alike(name, other) for other in self.reserved):
             return ServerResult.NAME_IS_RESERVED
-        if self.find_character(name) not in (None, character):
+        if any(are_alike(name, other.name) for other in self.characters if other is not character):
             return ServerResult.CHARACTER_NAME_IN_USE
         return ServerResult.DONE if NAME.fullmatch(name) else ServerResult.NAME_IS_FORBIDDEN
 

@@ -285,6 +285,7 @@ class Names(PlayersTest):
         client, world = AuthenticationConnection(self.realm, None, line), self.realm.world
         client.send, account = unittest.mock.Mock(), Account("ada@example.test", renames=1)
         account.characters = [Character("Ada")]
+        world.accounts[0].characters.append(Character("\u30D8\u30ED"))
         client.greet()
         client.enter(account, account.characters[0])
         client.knows_password = lambda *values: True
@@ -294,9 +295,12 @@ class Names(PlayersTest):
                              (client.rename_character_paid(1, "Ada", "storage keeper"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "Edric Vale"), ServerResult.NAME_IS_RESERVED),
                              (client.rename_character_paid(1, "Ada", "\u30DE\u30FC\u30EC\u30F3"), ServerResult.NAME_IS_RESERVED),
+                             (client.rename_character_paid(1, "Ada", "\u3078\u53E3"), ServerResult.CHARACTER_NAME_IN_USE),  # as others look
+                             (client.rename_character_paid(1, "Ada", "Test Her0"), ServerResult.CHARACTER_NAME_IN_USE),
+                             (client.rename_character_paid(1, "Ada", "llva"), ServerResult.NAME_IS_RESERVED),
                              *((client.rename_character_paid(1, "Ada", name), ServerResult.NAME_IS_FORBIDDEN)
                                for name in ("Ada\nbeats all", "<c=@red>Ada", "Ada  Lee", "\u3164\u3164",
-                                            "Test H\u0435ro", "TeSt Lee", "Test Her0", "llva", "\uFF21da")),     # as others look
+                                            "Test H\u0435ro", "TeSt Lee", "\uFF21da")),
                              (client.change_account_name(1, 0, b"", bytes(20), "ada\n@example.test"), ServerResult.IMPOSSIBLE),
                              (client.rename_character(1, "Ada", "Ada Lee"), ServerResult.IMPOSSIBLE),
                              (client.rename_character_paid(1, "Ada", "Ada Lee"), ServerResult.DONE),

@@ -386,8 +386,10 @@ class Kept(unittest.TestCase):
                 return Path.touch, (trap,)
 
         trap, account = self.folder / "trap", ACCOUNT.write(Account("stray@example.test"))
+        bare = account | {"left": account["left"] | {"containers": []}}
         strays = b"damaged", pickle.dumps(([Trap()], [], [])), *(json.dumps(text).encode() for text in (
             {"form": 1, "kinds": [], "accounts": [account], "guilds": [], "described": [{"tag": "nameless"}]},
+            {"form": 1, "kinds": [], "accounts": [account, bare], "guilds": [], "described": []},
             {"form": 1000, "kinds": [], "accounts": [account], "guilds": [], "described": []}))
         for number, stray in enumerate(strays, 1):
             with self.subTest(stray[:30]):
