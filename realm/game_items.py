@@ -5,7 +5,7 @@ from collections import Counter
 
 import coded
 from connection import Refused, answers, command, expect
-from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, PAGES, STACK, Item, Kind
+from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, NOWHERE, PAGES, STACK, Item, Kind
 from person import Person
 from shared import read_table
 from texts import (TEXT_CHOOSE_WEAPON_SET_FIRST, TEXT_FOR_OTHER_PROFESSION, TEXT_HAS_IT_ALREADY, TEXT_NO_ROOM_FOR_BAG,
@@ -105,6 +105,7 @@ class Items(Person):
         """With one or more, which are used up."""
         item, dyes = self.find_thing(item), [self.inventory.find(dye) for dye in dyes]
         expect(dyes and all(dye.kind.type == ItemType.DYE for dye in dyes), 'these are no dyes')
+        expect(item.kind.body_slot != NOWHERE, f'{item.kind.name} keeps its colour')       # else one dye would look like another
         expect(all(dyes.count(dye) <= dye.quantity for dye in dyes), 'there are not enough dyes')
         item.color = sum(dye.kind.dye << 4 * index for index, dye in enumerate(dyes))
         for dye in dyes:

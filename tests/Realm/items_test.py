@@ -257,6 +257,10 @@ class Items(PlayersTest):
         hero.inventory.destroy(edge)
         await hero.dye_item(blade.id, [hero.own("red dye").id])
         self.assertEqual((blade.color, hero.inventory.items), (KINDS["red dye"].dye, []))
+        red, blue = hero.own("red dye"), hero.own("blue dye")
+        with self.assertRaisesRegex(Refused, "keeps its colour"):       # it would be taken for the other one in a trade
+            await hero.dye_item(red.id, [blue.id])
+        hero.inventory.destroy(red), hero.inventory.destroy(blue)
         with self.assertRaises(Refused):
             await hero.begin_salvage(edric.agent.id, hero.own("salvage kit").id, blade.id)
         self.assertEqual([read(text) for text, in hero.take("ChatPiece")], ["Take it off first."])
