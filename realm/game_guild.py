@@ -224,6 +224,7 @@ class Guilds(Person):
     @answers('GuildSetMessage')
     async def set_guild_message(self, transaction, text):
         guild = self.check_rank(OFFICER, transaction)
+        self.check_is_heard(transaction)        # all members read it in their chats
         guild.message, guild.author = text, self.name
         self.realm.world.tell_guild(guild, 'GuildMessage', text, self.name)
         self.send('GuildResult', transaction, 0)

@@ -304,7 +304,7 @@ class Parties(Person):
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         hosts = next(company, None)
         if hosts and hosts.size + self.party.size <= MOST:
-            others = list(hosts.players) if self.ticket.lost_at else ()
+            others = list(hosts.players) if self.ticket.lost_at and self.ticket.account.takes_attention() else ()
             for player in others:
                 player.tell(ChatChannel.NOTICE, coded.text(TEXT_IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
@@ -326,10 +326,10 @@ class Parties(Person):
                 player.ticket.party, player.ticket.leads = number, player is self.party.leader and not stands_in
 
     def tell_of_leaving(self, how=TEXT_HAS_LEFT_PARTY):
-        """Before it: those who stay hear of it, and who leads them then."""
+        """Before it: those who stay hear of it, and who leads them then. Not each time of somebody who comes and goes without end."""
         others = [player for player in self.party.players if player is not self] if self.party else []
         others.sort(key=lambda player: player.only_follows)
-        for player in others:
+        for player in others if others and self.ticket.account.takes_attention() else ():
             player.tell(ChatChannel.NOTICE, coded.text(how, self.name))
             if self.party.leader is self and len(others) > 1:
                 player.tell(ChatChannel.GAME, coded.text(TEXT_YOU_LEAD_PARTY) if player is others[0] else

@@ -188,6 +188,17 @@ class Parties(PlayersTest):
             lost.begin_party()
             self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], heard)
 
+    async def test_nobody_fills_the_chats_of_others_by_coming_and_going(self):
+        self.friend.party.absorb(self.hero.party)
+        for _ in range(100):
+            self.hero.keep_party()
+            self.hero.tell_of_leaving()
+            await self.hero.leave()
+            self.hero.ticket.lost_at = time.monotonic()
+            self.hero.begin_party()
+        self.assertLess(len(self.friend.take("ChatPiece")), 50)
+        self.assertEqual(self.hero.party, self.friend.party)
+
     async def test_who_cannot_be_invited_is_named(self):
         """Nor can those who watch a match, who have no party."""
         hero, friend = self.hero, self.friend

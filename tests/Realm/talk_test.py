@@ -39,14 +39,15 @@ class Talks(PlayersTest):
         for ask in (lambda: hero.chat("!Buy", 0), lambda: hero.call_target(CallKind.TARGET, friend.agent.id),
                     lambda: hero.chat("/invite Old Friend", 0), lambda: hero.invite_player(friend.agent.id),
                     lambda: hero.invite_by_name(friend.name), lambda: hero.ask_agent_to_trade(friend.agent.id),
-                    lambda: hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER)):
+                    lambda: hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER),
+                    lambda: hero.set_guild_message(1, "Buy")):
             hero.ticket.account.heard_until = 0
             heard = []
             for _ in range(3 * MOST_HEARD):
                 hero.party.end_invitations(), hero.end_trade(), hero.guild.invited.clear()
                 await carry_out(hero, ask())
                 found = [message for message, *_ in (*hero.told, *friend.told)
-                         if message in ("ChatPlayerLine", "PartyInvitationReceived", "TradeAsked", "GuildInvitation")]
+                         if message in ("ChatPlayerLine", "PartyInvitationReceived", "TradeAsked", "GuildInvitation", "GuildMessage")]
                 heard.append(bool(found))
                 hero.told.clear(), friend.told.clear()
             self.assertTrue(heard[0])
