@@ -200,26 +200,36 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
-        if refusal := self.realm.world.refuse_account(name) or self.count_new_account():
-            return self.done(request, refusal)
-        self.enter(Account(name, region=self.realm.world.region), None)
-        self.account.credential = credential
-        self.realm.world.accounts.append(self.account)
-        self.realm.world.change.set()
-        self.send_account(request, self.account, None)
+        world = self.realm.world
+        account = self.find_new_account(name, credential)
+        if not account:
+            account = Account(name, region=world.region)
+            if refusal := world.refuse_account(name) or self.count_new_account(account):
+                return self.done(request, refusal)
+            account.credential = credential
+            world.accounts.append(account)
+            world.change.set()
+        self.enter(account, None)
+        self.send_account(request, account, None)
         self.done(request)
 
-    def count_new_account(self):
+    def find_new_account(self, name, credential):
+        """That the player has just made, if the line broke before the client knew, and asks for it again."""
+        account = self.realm.world.find_account(name)
+        is_own = any(address == self.address and made is account for address, _, made in self.realm.world.new_accounts)
+        return account if is_own and account.credential == credential and not account.characters else None
+
+    def count_new_account(self, account):
         """Who isn't logged in could else fill the realm with them."""
         world, now = self.realm.world, time.monotonic()
         if len(world.accounts) >= MOST_ACCOUNTS:
             self.log(f'there are {MOST_ACCOUNTS} accounts, and no more')
             return Result.IMPOSSIBLE
-        world.new_accounts = [(address, at) for address, at in world.new_accounts if now < at + HOUR]
-        if [address for address, _ in world.new_accounts].count(self.address) >= NEW_ACCOUNTS:
+        world.new_accounts = [new for new in world.new_accounts if now < new[1] + HOUR]
+        if [new[0] for new in world.new_accounts].count(self.address) >= NEW_ACCOUNTS:
             self.log(f'{self.address} has made {NEW_ACCOUNTS} accounts lately')
             return Result.IMPOSSIBLE
-        world.new_accounts.append((self.address, now))
+        world.new_accounts.append((self.address, now, account))
         return Result.DONE
 
     @answers('AuthLoginSetting')

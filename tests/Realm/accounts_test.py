@@ -182,6 +182,21 @@ class Accounts(unittest.TestCase):
         asyncio.run(self.client.create_account(2, "new.player@example.test", bytes(20), ""))
         self.assertEqual(self.client.account.region, self.client.realm.world.region)
 
+    def test_who_lost_the_line_while_an_account_was_made_may_ask_for_it_again(self):
+        """Nobody else does, and nobody guesses its password that way."""
+        def create(address="127.0.0.1", password=b"his" * 6):
+            self.client.leave()
+            self.client.writer.get_extra_info.return_value = address, 1
+            return self.ask("AuthCreateAccount", 2, "new.player@example.test", password, "")[-1][2]
+
+        accounts = self.client.realm.world.accounts
+        self.assertEqual((create(), create(), accounts[-2].name), (ServerResult.DONE, ServerResult.DONE, "bad@example.test"))
+        self.assertIs(self.client.account, accounts[-1])
+        self.assertEqual(create(password=b"guessed"), ServerResult.NAME_IN_USE)
+        self.assertEqual(create(address="127.0.0.9"), ServerResult.NAME_IN_USE)
+        accounts[-1].characters.append(Character("New Player"))     # a client that asks for a new one believes that there is none
+        self.assertEqual(create(), ServerResult.NAME_IN_USE)
+
     def test_whoever_was_cut_off_logs_in_again(self):
         """The client asks for the password when it hears so."""
         self.client.leave()
