@@ -25,7 +25,7 @@ public:
         FrCreate(Frame(), {.id = REASON,
                            .proc = &CtlTextProc,
                            .style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
-                           .parameter = TEXT_CONNECTION_NOT_SECURED});
+                           .parameter = TEXT_ACCOUNT_CONNECTION_LOST});
     }
     void Arrange(const FrLayoutMsg& in)
     {
