@@ -146,9 +146,9 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthDataFileCrc')
     async def data_checksum(self, checksum):
-        """Sends the news unless the client has them. They aren't packed, which their size tells."""
+        """Sends the news unless the client has them, also that there are none. They aren't packed, which their size tells."""
         news = self.realm.world.news
-        if news and zlib.crc32(news) != checksum:
+        if zlib.crc32(news) != checksum:
             file = struct.pack('<II', len(news), zlib.crc32(news)) + news
             for start in range(0, len(file), PIECE):
                 self.send('AuthDataFile', file[start:start + PIECE])

@@ -176,6 +176,12 @@ class Accounts(unittest.TestCase):
             self.assertEqual(self.account.settings, expected)
         self.assertEqual([message for message in self.told if message[0] == "AuthDone"][-2:], [("AuthDone", 2, 0), ("AuthDone", 3, 0)])
 
+    def test_news_go_from_clients_once_there_are_none(self):
+        """They keep those of another server else, whatever these say."""
+        self.client.realm.world.news = b""
+        self.assertEqual(self.ask("AuthDataFileCrc", 1), [("AuthDataFile", bytes(8)), ("AuthDataFile", b"")])
+        self.assertEqual(self.ask("AuthDataFileCrc", 0), [("AuthDataFile", b"")])
+
     def test_new_accounts_belong_to_the_region_of_the_realm(self):
         """It decides which letters names have, and among whom one plays."""
         self.client.leave()

@@ -204,6 +204,17 @@ TEST_F(UiGameTest, MakesACharacterAndPlaysIt)
     EXPECT_TRUE(Has(VIEW));
 }
 
+// Such as whoever had to log in again first. Nobody is to be played.
+TEST_F(UiGameTest, ANewCharacterIsTriedAgainAsSuch)
+{
+    Tell(PREGAME, UiKindChosen{true});
+    Answer(GcTransferReply{.result = REFUSED});
+    ASSERT_TRUE(Has(TRAVEL_ERROR));
+    Tell(TRAVEL_ERROR, UiErrorRetried{});
+    EXPECT_TRUE(Has(CREATION_WAIT));
+    EXPECT_FALSE(Has(TRAVEL_WAIT));
+}
+
 TEST_F(UiGameTest, TellsWhyTravelFails)
 {
     Tell(PREGAME, UiPlayWanted{});

@@ -18,7 +18,7 @@ constexpr uint32_t ENTRIES_MOST = 4096;
 constexpr uint32_t HANDLER_PRIORITY = 1;     // before those who list the friends when one changes
 
 SlotTable<FriendEntry, ENTRIES_MOST> s_entries;
-FriendStatus s_ownStatus = FriendStatus::UNKNOWN;
+FriendStatus s_ownStatus = FriendStatus::OFFLINE;     // until somebody is played
 
 // Lists of people whom the player met; the server doesn't know them.
 bool IsKeptHere(FriendKind kind)
@@ -152,7 +152,7 @@ void FriendShutdown()
 void FriendListReset()
 {
     s_entries = {};
-    s_ownStatus = FriendStatus::UNKNOWN;
+    s_ownStatus = FriendStatus::OFFLINE;
 }
 
 void FriendListAdd(const char16_t* character, const char16_t* name, FriendKind kind)

@@ -179,10 +179,14 @@ public:
 
     void AskCreation(const UiKindChosen& in)
     {
-        m_creation = Creation::ASKED;
         m_isPvp = in.isPvp;
+        AskCreationAgain();
+    }
+    void AskCreationAgain()
+    {
+        m_creation = Creation::ASKED;
         Wait(CREATION_WAIT);
-        MsCliRequestReturn(in.isPvp);
+        MsCliRequestReturn(m_isPvp);
     }
     void GiveUpCreation()
     {
@@ -273,6 +277,7 @@ public:
     // --- When it doesn't work, and out of the game ---
 
     void Arrive(const GameConnectResult& in);
+    void TryAgain() { m_wasCreating ? AskCreationAgain() : TravelAnywhere(); }
     void CloseTravelError()
     {
         LogOut();
@@ -488,6 +493,7 @@ private:
     Creation m_creation = Creation::NONE;
     Leaving m_leaving = Leaving::NO;
     bool m_isPvp = false;              // the character that is created
+    bool m_wasCreating = false;        // when the way to a game server failed
     bool m_listIsOld = false;          // that of the account: it may have been created all the same
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
     bool m_lacksMap = false;           // or it is damaged, for which the server lets the player go
@@ -695,7 +701,7 @@ void UiGame::Arrive(const GameConnectResult& in)
     if (in.result == GC_SUCCESS)
         return;
     FrDestroy(Child(CREATION_WAIT));
-    const bool wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
+    m_wasCreating = std::exchange(m_creation, Creation::NONE) != Creation::NONE;
 
     const bool isOutOfReach =
         in.result == GC_GAME_CONNECT_FAILED || in.result == GC_GAME_CLOSED || in.result == RESULT_GAME_IS_GONE ||
@@ -705,7 +711,7 @@ void UiGame::Arrive(const GameConnectResult& in)
     MsCliDeleteTransferRecord();
     if (in.result == GC_CANCELLED)
     {
-        if (!wasCreating && Alive(PREGAME) == FrameId{})
+        if (!m_wasCreating && Alive(PREGAME) == FrameId{})
             GcIsLoggedIn() ? Choose() : LogOut();
     }
     else if (in.result == RESULT_NO_CHAPTER || in.result == RESULT_NO_CHAPTER_2)
@@ -855,7 +861,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     // when it doesn't work, and out of the game
     FrHear<GameConnectResult, &UiGame::Arrive>,
     FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,
-    FrFrom<TRAVEL_ERROR, UiErrorRetried, &UiGame::TravelAnywhere>,
+    FrFrom<TRAVEL_ERROR, UiErrorRetried, &UiGame::TryAgain>,
     FrHear<LeaveWanted, &UiGame::NoteLeaving>,
     FrHear<GameLeft, &UiGame::Disconnect>,
     FrHear<GameConnectionClosed, &UiGame::LeaveGame>,

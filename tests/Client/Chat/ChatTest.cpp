@@ -127,6 +127,15 @@ std::u16string Line(uint32_t number)
 }
 }
 
+// Whoever logs in again while making a character tells it anew.
+TEST_F(Chat, ServersCanBeToldTheStatusBeforeAnybodyIsPlayed)
+{
+    Do([] { FriendSetPlayerStatus(FriendGetPlayerStatus()); });
+    const auto* told = server.Next<Out::AuthPlayerStatus>();
+    ASSERT_TRUE(told);
+    EXPECT_EQ(told->status, 0u);
+}
+
 TEST_F(Chat, FriendsAreThoseOfTheServer)
 {
     server.Send(In::AuthFriend{.listKind = 1, .name = u"Mira"});     // after a log-in nobody has asked for them

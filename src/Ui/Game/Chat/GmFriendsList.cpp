@@ -374,9 +374,7 @@ void Status::Create()
         CtlTextSetText(Child(CHARACTER), name);
     for (const Choice& choice : CHOICES)
         CtlDropListAddItem(Child(LIST), choice.text, uint32_t(choice.status));
-    // Until the player says otherwise, others see him online.
-    if (!CtlDropListChooseValue(Child(LIST), uint32_t(FriendGetPlayerStatus())))
-        CtlDropListChooseValue(Child(LIST), uint32_t(FriendStatus::ONLINE));
+    CtlDropListChooseValue(Child(LIST), uint32_t(FriendGetPlayerStatus()));
 }
 constexpr FrRow<Status> STATUS_ROWS[] = {
     FrOn<FrCreateMsg, &Status::Create>,
