@@ -8,7 +8,6 @@
 #include "Engine/Map/MapFormat.h"
 #include "Events/MissionEvents.h"
 #include "Net/Client/GcApi.h"
-#include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/LangApi.h"
@@ -70,7 +69,7 @@ void LoadMap(const MsMapLoad& map)
         return GameSend(Out::MapFailed{});
     }
     s_mission->isMapNew = true;
-    g_gcGameServices.beforeMessage = BeforeMessage;
+    g_gameWatch = BeforeMessage;
     if (map.isReload)
         GameSend(Out::MapReloaded{.block = {}});
 }
@@ -110,7 +109,7 @@ void BeforeMessage(uint32_t id)
         return;
     LoadNextMap();
     s_mission->isMapNew = false;
-    g_gcGameServices.beforeMessage = nullptr;     // until there is a new map again
+    g_gameWatch = nullptr;     // until there is a new map again
 }
 
 struct Receiver

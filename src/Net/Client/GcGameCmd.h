@@ -36,7 +36,6 @@ struct GcGameServices
 {
     void (*setConnection)(MsgConn* connection);     // of the agents: null when it is gone
     uint32_t (*getFrameRate)();                     // frames of the last second; 0 when there were none
-    void (*beforeMessage)(uint32_t id);             // of the server, whoever takes it; set while that matters
 };
 extern GcGameServices g_gcGameServices;
 

@@ -4,7 +4,10 @@
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
 
+#include <algorithm>
 #include <array>
+
+constinit GameWatchProc g_gameWatch = nullptr;
 
 namespace
 {
@@ -13,12 +16,11 @@ constinit std::array<GameHandler, GAME_IDS_END> s_handlers{};
 
 GameSendProc s_sendProc;
 
-bool Take(const uint32_t* record, void* parameter)
+bool Ignore(const uint32_t* record, void*)
 {
-    const uint32_t id = record[0];
-    if (g_gcGameServices.beforeMessage)
-        g_gcGameServices.beforeMessage(id);
-    return !s_handlers[id] || s_handlers[id](record, parameter);
+    if (g_gameWatch)
+        g_gameWatch(record[0]);
+    return true;
 }
 
 #define MESSAGE(ID, TOKENS) {MsgFormatOf<GameOut<ID>>(MSG_FORMAT<ID, TOKENS>)},
@@ -27,7 +29,7 @@ constexpr MsgOut OUTGOING[] = {
 };
 #undef MESSAGE
 
-#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Take},
+#define MESSAGE(ID, TOKENS) {MsgFormatOf<GameIn<ID>>(MSG_FORMAT<ID, TOKENS>), Ignore},
 constexpr MsgIn INCOMING[] = {
 #include "Messages/GameIn.inc"
 };
@@ -55,5 +57,13 @@ void GameSetHandler(uint32_t id, GameHandler handler)
 
 void GameRegisterMessages()
 {
-    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, INCOMING);
+    // Thousands come in a second, so connections call those who take them themselves.
+    std::array<MsgIn, std::size(INCOMING)> incoming;
+    std::ranges::transform(INCOMING, incoming.begin(),
+                           [](const MsgIn& message)
+                           {
+                               const GameHandler handler = s_handlers[message.format[0]];
+                               return MsgIn{message.format, handler ? handler : message.handler};
+                           });
+    MsgChannelRegister(MSG_PROTOCOL_GAME, MsgSide::OWN, OUTGOING, incoming);
 }

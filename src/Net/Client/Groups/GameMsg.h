@@ -32,7 +32,11 @@ void GameSend(const GameOut<ID>& message)
     GameSendRecord(sizeof message, &message.messageId);
 }
 
-// Null takes a handler away again. False from one breaks the connection.
+// Called before each message of the server, whoever takes it; set while that matters.
+using GameWatchProc = void (*)(uint32_t id);
+extern GameWatchProc g_gameWatch;
+
+// Counts from when the messages are registered. Null takes a handler away again. False from one breaks the connection.
 using GameHandler = bool (*)(const uint32_t* record, void* parameter);     // as connections call it
 void GameSetHandler(uint32_t id, GameHandler handler);
 
@@ -58,6 +62,8 @@ private:
             GameSetHandler(ID,
                            [](const uint32_t* record, void*)
                            {
+                               if (g_gameWatch) [[unlikely]]
+                                   g_gameWatch(ID);
                                const auto& in = *reinterpret_cast<const GameIn<ID>*>(record);
                                if constexpr (std::is_void_v<decltype(RECEIVER::On(in))>)
                                    return RECEIVER::On(in), true;
