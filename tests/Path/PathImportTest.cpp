@@ -9,7 +9,7 @@ OwnedPaths Import(std::span<const uint8_t> bytes)
 }
 
 // Two rooms with a door between them, on two planes.
-std::vector<uint8_t> TwoRooms(std::span<const uint16_t> props)
+std::vector<uint8_t> TwoRooms(std::span<const uint16_t> props, bool hasPillars = false)
 {
     std::vector<PathPlane> planes(2);
     for (uint16_t i = 0; i < 2; ++i)
@@ -19,7 +19,9 @@ std::vector<uint8_t> TwoRooms(std::span<const uint16_t> props)
         planes[i].AddWall({left, 100}, {left + 100, 100});
         planes[i].AddWall({200.0 * i, 0}, {200.0 * i, 100});
         planes[i].AddDoor({100, 0}, {100, 100}, 5, 1 - i);
-        planes[i].AddPoint(left + 50, 50);
+        planes[i].AddPoint(left + 10, 10);
+        if (hasPillars)
+            planes[i].AddRectangle(left + 40, 40, left + 60, 60);
     }
     return WritePaths(planes, props);
 }
@@ -81,6 +83,26 @@ TEST(PathImport, ADoorNeedsItsOtherSide)
         EXPECT_NEAR(points[count - 1].x, others ? 150 : 100, 0.1f);
         EXPECT_EQ(PathQueryPath(*paths, {50, 50}, {150, 50, 1}, 1000, points), others ? 2u : 1u);
     }
+}
+
+// Ways search it as if it were so.
+TEST(PathImport, WhatLiesAlongADoorFollowsEachOther)
+{
+    std::vector<uint8_t> bytes = TwoRooms({}, true);
+    const OwnedPaths paths = Import(bytes);
+    ASSERT_TRUE(paths);
+    const std::span<const uint32_t> along = paths->set.portals.at(0).trapezoids;
+    ASSERT_GT(along.size(), 1u) << "beside the pillar, above and below it";
+
+    std::vector<uint8_t> list;
+    ByteWriter out(list);
+    MsChunkBegin(MsMode::BLOATED, PATH_MAP_REFERENCES, static_cast<uint32_t>(along.size_bytes()), out);
+    out.WriteList(along);
+    const auto stored = std::ranges::search(bytes, list);
+    ASSERT_FALSE(stored.empty());
+    const auto first = stored.end() - static_cast<ptrdiff_t>(along.size_bytes());
+    std::swap_ranges(first, first + sizeof(uint32_t), first + sizeof(uint32_t));
+    EXPECT_FALSE(Import(bytes));
 }
 
 TEST(PathImport, RefusesWhatIsCutOffOrWrong)

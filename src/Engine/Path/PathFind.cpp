@@ -381,16 +381,15 @@ private:
         }
     }
 
-    // What lies behind a door follows each other from its top to its bottom. This finds the part of it beside a trapezoid: a
-    // long door may have thousands on both sides.
+    // Of what lies behind a door the part beside a trapezoid: a long door may have thousands on both sides.
     std::span<const uint32_t> FindBeside(const PathTrapezoid& trapezoid, std::span<const uint32_t> behind) const
     {
-        constexpr float MARGIN = 0.05f;     // their heights are that exact
-        const auto first = std::ranges::partition_point(
-            behind, [&](uint32_t other) { return At(other).y[PATH_BOTTOM] > trapezoid.y[PATH_TOP] + MARGIN; });
-        const auto end = std::partition_point(first, behind.end(),
-                                              [&](uint32_t other)
-                                              { return At(other).y[PATH_TOP] >= trapezoid.y[PATH_BOTTOM] - MARGIN; });
+        const float top = trapezoid.y[PATH_TOP] + PATH_DOOR_MARGIN,
+                    bottom = trapezoid.y[PATH_BOTTOM] - PATH_DOOR_MARGIN;
+        const auto first =
+            std::ranges::partition_point(behind, [&](uint32_t other) { return At(other).y[PATH_BOTTOM] > top; });
+        const auto end =
+            std::partition_point(first, behind.end(), [&](uint32_t other) { return At(other).y[PATH_TOP] >= bottom; });
         return {first, end};
     }
 

@@ -214,13 +214,26 @@ private:
 
     std::span<const uint32_t> ReadReferences(const StoredMap& stored)
     {
+        const PathMap& map = m_set.maps.back();
         const size_t first = m_set.references.size();
+        m_sorted.clear();
+        const PathTrapezoid* above = nullptr;
         for (const uint32_t reference : stored.references)
         {
-            m_isGood &= reference < stored.trapezoids.size();
-            m_set.references.push_back(m_set.maps.back().firstTrapezoid + reference);
+            const PathTrapezoid* trapezoid = reference < map.trapezoids.size() ? &map.trapezoids[reference] : nullptr;
+            m_isGood &= trapezoid != nullptr;
+            const auto number = static_cast<uint32_t>(m_sorted.size());
+            m_sorted.push_back(above && trapezoid && LiesBelow(*trapezoid, *above) ? m_sorted.back() : number);
+            m_set.references.push_back(map.firstTrapezoid + reference);
+            above = trapezoid;
         }
         return std::span(m_set.references).subspan(first);
+    }
+
+    // As those along a door follow each other. So each begins and ends below all before it, but for the margin.
+    static bool LiesBelow(const PathTrapezoid& trapezoid, const PathTrapezoid& above)
+    {
+        return trapezoid.y[PATH_TOP] <= std::min(above.y[PATH_TOP], above.y[PATH_BOTTOM] + PATH_DOOR_MARGIN);
     }
 
     void ReadPortals(const StoredMap& stored, std::span<const uint32_t> references)
@@ -233,7 +246,7 @@ private:
             PathPortal& portal = m_set.portals.emplace_back();
             portal.otherPlane = from.otherPlane;
             portal.sides = from.sides;
-            if (first + count <= references.size())
+            if (first + count <= references.size() && (!count || m_sorted[first + count - 1] <= first))
                 portal.trapezoids = references.subspan(first, count);
             else
                 m_isGood = false;
@@ -260,7 +273,8 @@ private:
     }
 
     PathMapSet& m_set;
-    uint32_t m_trapezoidCount = 0;                      // so far
+    uint32_t m_trapezoidCount = 0;      // so far
+    std::vector<uint32_t> m_sorted;     // from where on each reference of the map lies below those before it
     std::unordered_map<uint64_t, uint32_t> m_doors;     // the first of each side
     bool m_isGood = true;
 };

@@ -9,12 +9,14 @@
 #include "Engine/Path/PathObstacle.h"
 #include "Engine/Services/MsGrid.h"
 
+constexpr float PATH_DOOR_MARGIN = 0.05f;     // so exact are the heights of what lies along a door
+
 // A door to another plane, or to the other side of a wall.
 struct PathPortal
 {
     uint32_t otherPlane = 0;
     uint32_t pair = PATH_NONE;                // the same door from its other side; without one it is a wall
-    std::span<const uint32_t> trapezoids;     // that lie along it, on this side
+    std::span<const uint32_t> trapezoids;     // that lie along it on this side, from its top to its bottom
     uint8_t sides = 0;                        // PathPortalSides
 };
 
