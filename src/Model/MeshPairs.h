@@ -39,17 +39,17 @@ private:
     static uint32_t Key(uint16_t a, uint16_t b) { return static_cast<uint32_t>(a) << 16 | b; }
 
     // Another one in each run: a file can't be made so that all its pairs want the same slot.
-    static uint32_t Spread()
+    static uint32_t Salt()
     {
-        static const uint32_t spread = std::random_device()() | 1;
-        return spread;
+        static const uint32_t salt = std::random_device()() | 1;
+        return salt;
     }
 
     // Where the pair stands, or would. More than half of the slots are free, so a free one ends each search.
     size_t SlotOf(uint32_t key) const
     {
         constexpr uint32_t SPREAD = 0x9E3779B1;
-        const uint32_t mixed = key * m_spread;
+        const uint32_t mixed = key * m_salt;
         size_t slot = (mixed ^ mixed >> 15) * SPREAD >> m_shift;
         while (m_slots.Data()[slot].value != NONE && m_slots.Data()[slot].key != key)
             slot = (slot + 1) & (m_slots.Count() - 1);
@@ -57,6 +57,6 @@ private:
     }
 
     uint32_t m_shift;
-    uint32_t m_spread = Spread();
+    uint32_t m_salt = Salt();
     Array<Slot> m_slots;
 };

@@ -148,6 +148,9 @@ inline BOOL FailWith(DWORD error)
 // Makes the folder, unless it is there. False when others than this user may change what is in it.
 bool WinMakePrivateFolder(const std::string& folder);
 
+// Where that can be in one that all share. Right there, others could make our files before us.
+std::string WinOwnFolderIn(const std::string& shared);
+
 // The user's, also where a service or a sparse terminal has started the program.
 std::string WinHomeFolder();
 

@@ -36,7 +36,7 @@ std::string MutexFolder()
     std::vector<std::string> folders;
     if (const char* runtime = std::getenv("XDG_RUNTIME_DIR"); runtime && *runtime && access(runtime, W_OK) == 0)
         folders.push_back(std::string(runtime) + "/kyrovan");
-    folders.push_back("/tmp/kyrovan-" + std::to_string(getuid()));
+    folders.push_back(WinOwnFolderIn("/tmp"));
     folders.push_back(WinHomeFolder() + "/.kyrovan-locks");
     const auto found = std::ranges::find_if(folders, WinMakePrivateFolder);
     return found == folders.end() ? std::string() : *found;

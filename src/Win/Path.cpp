@@ -333,6 +333,11 @@ bool WinMakePrivateFolder(const std::string& folder)
            !(state.st_mode & 022);
 }
 
+std::string WinOwnFolderIn(const std::string& shared)
+{
+    return shared + "/kyrovan-" + std::to_string(getuid());
+}
+
 std::string WinHomeFolder()
 {
     const char* home = std::getenv("HOME");
@@ -343,8 +348,7 @@ std::string WinHomeFolder()
         const passwd* user = getpwuid(getuid());
         if (user && access(user->pw_dir, W_OK) == 0)
             return std::string(user->pw_dir);
-        // Right in the folder that all share, others could make our folders before us, and keep us waiting for their locks.
-        std::string own = "/tmp/kyrovan-" + std::to_string(getuid());
+        std::string own = WinOwnFolderIn("/tmp");
         if (WinMakePrivateFolder(own))
             return own;
         own += "-XXXXXX";
@@ -363,8 +367,7 @@ DWORD GetTempPathW(DWORD size, WCHAR* buffer)
         const char* wanted = std::getenv("TMPDIR");
         shared = !State().root.empty() ? State().root + "/tmp" : wanted && *wanted ? wanted : "/tmp";
     }
-    const std::string folders[] = {shared, shared + "/kyrovan-" + std::to_string(getuid()),
-                                   WinHomeFolder() + "/.kyrovan-tmp"};
+    const std::string folders[] = {shared, WinOwnFolderIn(shared), WinHomeFolder() + "/.kyrovan-tmp"};
     const auto* found = std::ranges::find_if(folders, WinMakePrivateFolder);
     if (found == std::end(folders))
     {
