@@ -9,6 +9,8 @@
 #include "Engine/Path/PathApi.h"
 #include "Graphics/Core/GrModel.h"
 
+#include <set>
+
 constinit AvServices g_avServices = {};
 
 namespace
@@ -302,6 +304,18 @@ PlayerId AvCharGetPlayerNumber(AgentId agent)
 {
     const CharView* view = AvManagerFindCharView(agent);
     return view ? view->player : PlayerId{};
+}
+
+std::vector<GuildId> AvEnumGuilds()
+{
+    std::set<GuildId> guilds;
+    AvManagerForEach(
+        [&](const IAgentView& view)
+        {
+            if (view.kind == AV_KIND_CHARACTER)
+                guilds.insert(static_cast<const CharView&>(view).data.guild);
+        });
+    return {guilds.begin(), guilds.end()};
 }
 
 uint32_t AvCharGetLevel(AgentId agent)

@@ -142,6 +142,7 @@ struct CharMeterDisplay
 bool AvCharIsKnown(AgentId agent);
 bool AvCharIsPlayer(AgentId agent);
 PlayerId AvCharGetPlayerNumber(AgentId agent);
+std::vector<GuildId> AvEnumGuilds();        // of all who are seen, in the order of their numbers
 uint32_t AvCharGetLevel(AgentId agent);     // or LEVEL_UNKNOWN
 
 struct AvProfessions

@@ -1,6 +1,7 @@
 #include "Client/Guild/GuCliInt.h"
 #include "Messages/GuildFlags.h"
 
+#include "AgentView/AvApi.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCli.h"
 #include "Net/Client/GcApi.h"
@@ -11,11 +12,35 @@
 
 namespace
 {
-constexpr size_t GUILDS_MOST = 2048;     // of a place; whatever ends an alliance looks at all of them
+constexpr size_t GUILDS_MOST = 2048;            // of a place; whatever ends an alliance looks at all of them
+constexpr uint32_t NEW_DESCRIPTIONS = 1024;     // whose people may still be on their way
+constexpr uint32_t CLEARING_INTERVAL = 256;     // descriptions
 
-bool HasRoomFor(GuildId guild)
+// Those whose people have gone: servers describe them again when somebody of them comes.
+void ForgetGuilds()
 {
-    return guild != GuildId{} && (s_guild->guilds.size() < GUILDS_MOST || s_guild->guilds.contains(guild));
+    const std::vector<GuildId> seen = AvEnumGuilds();
+    std::erase_if(s_guild->guilds,
+                  [&](const auto& known)
+                  {
+                      const auto& [id, guild] = known;
+                      return s_guild->descriptions - guild.described >= NEW_DESCRIPTIONS && id != s_guild->own &&
+                             id != s_guild->host && !guild.isAllied && !std::ranges::binary_search(seen, id);
+                  });
+}
+
+// Before each description.
+bool MakeRoomFor(GuildId guild)
+{
+    GuCliContext& state = *s_guild;
+    const uint32_t now = ++state.descriptions;
+    const auto hasRoom = [&] { return state.guilds.size() < GUILDS_MOST || state.guilds.contains(guild); };
+    if (!hasRoom() && now - state.lastClearing >= CLEARING_INTERVAL)
+    {
+        ForgetGuilds();
+        state.lastClearing = now;
+    }
+    return guild != GuildId{} && hasRoom();
 }
 
 void KeepPlayerName()
@@ -33,6 +58,7 @@ GuCliFaction ReadFaction(uint32_t faction, uint32_t points)
 template <typename Message>
 void Describe(const Message& in, GuGuild& guild)
 {
+    guild.described = s_guild->descriptions;
     guild.guid = in.guid;
     guild.name = in.name;
     guild.tag = std::u16string(in.tag).substr(0, GUILD_TAG);
@@ -98,7 +124,7 @@ struct Receiver
 {
     static void On(const In::GuildDescribe& in)
     {
-        if (!HasRoomFor(in.guild))
+        if (!MakeRoomFor(in.guild))
             return ClientRefuse(in);
         GuGuild& guild = s_guild->guilds[in.guild];
         if (guild.guid != in.guid)
@@ -109,7 +135,7 @@ struct Receiver
     }
     static void On(const In::GuildDescribeInFull& in)
     {
-        if (!HasRoomFor(in.guild))
+        if (!MakeRoomFor(in.guild))
             return ClientRefuse(in);
         GuGuild& guild = s_guild->guilds[in.guild] = {};
         guild.region = std::min<uint32_t>(in.region, REGION_UNKNOWN);

@@ -25,8 +25,9 @@ struct GuGuild
     EmblemDesign emblem{};
     GuCliFaction faction;
     uint32_t region = REGION_UNKNOWN;
-    bool isAllied = false;     // with the own one
-    bool isHost = false;       // of the map that the player is on
+    bool isAllied = false;      // with the own one
+    bool isHost = false;        // of the map that the player is on
+    uint32_t described = 0;     // which of all descriptions was its last one
 
     // What these say only servers know. The client keeps them for whoever asks.
     uint32_t valueP = 0, valueQ = 0, valueR = 0;
@@ -50,6 +51,8 @@ struct GuMapHolder : GuCliMapHolder
 struct GuCliContext
 {
     std::map<GuildId, GuGuild> guilds;
+    uint32_t descriptions = 0;     // so far
+    uint32_t lastClearing = 0;     // how many there were when guilds were forgotten
     GuildId host{};
 
     GuildId own{};

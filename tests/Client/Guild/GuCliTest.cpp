@@ -132,14 +132,19 @@ TEST_F(GuCli, MembersChangeAtOnce)
     EXPECT_FALSE(GuCliMemberNext(cursor));
 }
 
-// The open window lists them all anew with each change.
 TEST_F(GuCli, AServerDescribesSoManyGuildsAndNoMore)
 {
-    for (uint32_t i = 1; i < 10000; ++i)
+    constexpr GuildId FIRST{10}, LAST{9999};
+    Ally(LEADER, LEADER_GUID, LEADS);
+    for (uint32_t i = IdNumber(FIRST); i <= IdNumber(LAST); ++i)
         Describe(GuildId{i}, THIRD_GUID);
     EXPECT_LT(GuCliGuildEnum().size(), 5000u);
+    EXPECT_FALSE(GuCliGuildGetTag(FIRST));
+    for (const GuildId guild : {OWN, LEADER, LAST})
+        EXPECT_TRUE(GuCliGuildGetTag(guild)) << IdNumber(guild);
 }
 
+// The open window lists them all anew with each change.
 TEST_F(GuCli, AServerNamesSoManyMembersAndNoMore)
 {
     for (char16_t i = 0; i < 2000; ++i)
