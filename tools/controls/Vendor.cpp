@@ -47,7 +47,7 @@ public:
                                  .skills = skills};
         UiCtlDlgDress(window, TEXT_EMPTY);
         FrSendMessage(window, VnShowMsg{&vendor});
-        CtlPageShow(FrGetChild(window, 0), page);
+        CtlPageShow(FrGetChild(window, kind), page);
         return window;
     }
     uint32_t First() const { return m_goods[0]; }
@@ -70,17 +70,18 @@ void Build(Board& board)
     const FrameId crafter = goods.Add(board, 3, 3);
     goods.Add(board, 12, 4);
     goods.Add(board, 10, 6);
-    board.Play("chosen",
-               [=](User& user)
-               {
-                   user.Wait(0.5f);
-                   for (const auto& [window, page] : {std::pair(merchant, 0), {collector, 2}, {crafter, 3}})
-                   {
-                       const FrameId shown = CtlPageGet(FrGetChild(window, 0), page);
-                       user.Click(CtlFrameListGetItem(CtlViewGetContent(FrGetChild(shown, 4)), goods.First()));
-                   }
-                   user.Wait(0.5f);
-               });
+    board.Play(
+        "chosen",
+        [=](User& user)
+        {
+            user.Wait(0.5f);
+            for (const auto& [window, kind, page] : {std::tuple(merchant, 1, 0), {collector, 2, 2}, {crafter, 3, 3}})
+            {
+                const FrameId shown = CtlPageGet(FrGetChild(window, kind), page);
+                user.Click(CtlFrameListGetItem(CtlViewGetContent(FrGetChild(shown, 4)), goods.First()));
+            }
+            user.Wait(0.5f);
+        });
 }
 const BoardEntry s_vendor("vendor", Build);
 }

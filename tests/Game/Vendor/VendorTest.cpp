@@ -31,13 +31,14 @@ protected:
     // As the server brings them; a window hears it from the view.
     void Meet(uint32_t kind, const std::vector<uint32_t>& values, uint32_t b = 0)
     {
+        m_kind = kind;
         if (!FrIsValid(m_opened))
             Open(VnFrameProc, 0, {}, {300, 420});
         const VendorShown vendor{.kind = kind, .agent = {}, .value = 0, .isNew = true, .b = b, .values = values};
         FrSendMessage(m_opened, VnShowMsg{&vendor});
         Turn();
     }
-    FrameId Page(int32_t page) const { return CtlPageGet(At(0u), page); }
+    FrameId Page(int32_t page) const { return CtlPageGet(At(m_kind), page); }
     FrameId Button(int32_t page) const { return FrGetChild(Page(page), 0); }
     bool CanDeal(int32_t page) const { return FrIsEnabled(Button(page)); }
     FrameId Row(int32_t page, ItemId item) const
@@ -46,7 +47,7 @@ protected:
     }
     void ShowPage(int32_t page)
     {
-        CtlPageShow(At(0u), page);
+        CtlPageShow(At(m_kind), page);
         Settle();
     }
     ItemId MakeMaterial(uint32_t material, uint32_t quantity)
@@ -56,6 +57,7 @@ protected:
                               .key = 0x6001 + material});
     }
 
+    uint32_t m_kind = 0;       // of the merchant
     CharAgentRecord m_own;     // who lives
     GameServer m_server;
     Pockets m_pockets{m_server};
@@ -79,6 +81,19 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     m_server.Say(In::GoldRemove{.agent = Pockets::OWNER, .amount = 61});
     Turn();
     EXPECT_FALSE(CanDeal(0)) << "39 gold are not enough";
+}
+
+// A server may send merchants of all kinds in turn, by the thousand.
+TEST_F(VendorTest, EachKindOfMerchantIsMadeOnce)
+{
+    Meet(MERCHANT, {});
+    const FrameId page = Page(0);
+    Meet(COLLECTOR, {});
+    EXPECT_TRUE(FrIsVisible(Page(2)));
+    EXPECT_FALSE(FrIsVisible(page));
+    Meet(MERCHANT, {});
+    EXPECT_EQ(Page(0), page);
+    EXPECT_TRUE(FrIsVisible(page));
 }
 
 TEST_F(VendorTest, TipsLeaveTheWindowFree)

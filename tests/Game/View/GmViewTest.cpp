@@ -3,6 +3,7 @@
 #include "Client/Account/AcctCli.h"
 #include "Client/Cinematic/CiCli.h"
 #include "Client/Friend/Friend.h"
+#include "Client/Guild/GuCli.h"
 #include "Client/Trade/TrdCli.h"
 #include "Engine/Map/MapFormat.h"
 #include "Engine/Terrain/TrnInt.h"
@@ -128,6 +129,42 @@ constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<LeaveWanted, &Listener::Hear
                                              FrHear<ChatLine, &Listener::HearLine>,
                                              FrHear<TagChanged, &Listener::SeeName>};
 constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
+}
+
+// The client forgets guilds whose people have gone.
+TEST_F(GmViewTest, TagsOfThoseInSightStayWhileThousandsOfGuildsPass)
+{
+    constexpr GuildId SEEN{10}, GONE{11}, LAST{9999};
+    m_server.Say(In::AgentEvent{.eventKind = AgentEventKind::GUILD, .agent = FOE, .value = IdNumber(SEEN)});
+    for (uint32_t i = IdNumber(SEEN); i <= IdNumber(LAST); ++i)
+        m_server.Say(In::GuildDescribe{.guild = GuildId{i}, .name = u"Home", .tag = u"HOME"});
+    EXPECT_TRUE(GuCliGuildGetTag(SEEN));
+    EXPECT_FALSE(GuCliGuildGetTag(GONE));
+    EXPECT_TRUE(GuCliGuildGetTag(LAST));
+}
+
+// Who greets may not be there yet. But a server may name thousands who never come.
+TEST_F(GmViewTest, OnlySomeHundredsSpeakAtATime)
+{
+    constexpr uint32_t BUBBLES = 0x2000000;
+    OpenView();
+    const std::u16string greeting{CodedText(TEXT_CANCEL)};
+    const auto countBubbles = [](uint32_t agents)
+    {
+        uint32_t count = 0;
+        for (uint32_t agent = 100; agent < 100 + agents; ++agent)
+            count += FrIsValid(FrGetChild(GmViewGetFrame(), BUBBLES + agent));
+        return count;
+    };
+    const auto greet = [&](uint32_t agents)
+    {
+        for (uint32_t agent = 100; agent < 100 + agents; ++agent)
+            m_server.Say(In::AgentBubble{.agent = AgentId{agent}, .text = greeting.c_str()});
+        ShowFrame(0.1f);
+        return countBubbles(agents);
+    };
+    EXPECT_EQ(greet(50), 50u);
+    EXPECT_LT(greet(2000), 1000u);
 }
 
 // Enemies ahead are chosen by themselves; their names would stand on empty ground.

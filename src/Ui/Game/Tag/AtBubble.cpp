@@ -39,9 +39,14 @@ void RemoveParagraphs(std::u16string& text)
         text.erase(at, MARK.size());
 }
 
+size_t s_bubbles = 0;
+
 class AtMonolog : public AtTag
 {
 public:
+    AtMonolog() { ++s_bubbles; }
+    ~AtMonolog() override { --s_bubbles; }
+
     void Create(const FrCreateMsg& in)
     {
         const Bubble& said = in.Get<Bubble>();
@@ -157,6 +162,12 @@ constexpr FrRow<AtMonolog> ROWS[] = {
 }
 
 constinit const FrClass AtMonologProc = {.rows = ROWS, .style = FR_STYLE_HIDDEN};
+
+bool AtHasRoomForBubbles(size_t count)
+{
+    constexpr size_t MOST_BUBBLES = 500;
+    return s_bubbles + count <= MOST_BUBBLES;
+}
 
 void AtMonologSimplify(std::u16string& text)
 {

@@ -19,8 +19,10 @@ struct AtPartyParam
     uint32_t value = 0;     // how large the player's party is; up to 1 it is nobody else
 };
 
-// Whether there may be one more that floats. Nobody can read as many, but servers may send them without end.
+// Whether there may be one more that floats, or as many bubbles more. Nobody can read as many, but servers may send them
+// without end, also over those who haven't come yet.
 bool AtHasRoom();
+bool AtHasRoomForBubbles(size_t count);
 
 // Moves all of them to where their agents are on the screen. The camera stands in the transform stacks.
 void AtUpdate(float seconds);

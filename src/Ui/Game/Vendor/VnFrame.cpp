@@ -40,20 +40,20 @@ public:
     void Show(const VnShowMsg& in)
     {
         const uint32_t kind = in.vendor->kind;
-        if (std::exchange(m_kind, kind) != kind)
-            Build();
-        if (!FrIsValid(Child(PAGE)))
+        if (kind != m_kind)
+            TurnTo(kind);
+        if (!FrIsValid(Pages()))
         {
             LogPrint(LOG_FAILURE, "Nobody knows merchants of the kind %u", kind);
             return FrDestroy(Frame());
         }
         for (uint32_t page = 0; page < std::size(PAGES); ++page)
-            FrSendMessage(CtlPageGet(Child(PAGE), static_cast<int32_t>(page)), in);
+            FrSendMessage(CtlPageGet(Pages(), static_cast<int32_t>(page)), in);
     }
     void Arrange(FrRoom& in)
     {
         Margins room(in);
-        room.Place(Child(PAGE), MARGINS_FILL);
+        room.Place(Pages(), MARGINS_FILL);
     }
     void Close() { CharCliMerchantCancel(m_kind); }     // by the player; a new visit ends the last one by itself
     void EndFounding()
@@ -65,24 +65,33 @@ public:
     }
 
 private:
-    static constexpr uint32_t PAGE = 0;
+    FrameId Pages() const { return Child(m_kind); }
 
+    // What was made for another kind waits until that comes again: a server may send them in turn.
+    void TurnTo(uint32_t kind)
+    {
+        FrShow(Pages(), false);
+        m_kind = kind;
+        if (FrIsValid(Pages()))
+            FrShow(Pages(), true);
+        else
+            Build();
+        FrUpdateRect(Frame());
+    }
     void Build()
     {
-        FrDestroy(Child(PAGE));
         if (VnIsLarge(m_kind))
             FrSetMinSize(Frame(), {420, 420});
         for (uint32_t page = 0; page < std::size(PAGES); ++page)
         {
             if (PAGES[page].merchant != DealKind{m_kind})
                 continue;
-            if (!FrIsValid(Child(PAGE)))
+            if (!FrIsValid(Pages()))
                 FrCreate(Frame(),
-                         {.id = PAGE, .proc = &UiCtlPageProc, .style = CTL_PAGE_NO_SINGLE_TAB | FR_STYLE_ARRANGED});
-            CtlPageAdd(Child(PAGE), PAGES[page].tab,
+                         {.id = m_kind, .proc = &UiCtlPageProc, .style = CTL_PAGE_NO_SINGLE_TAB | FR_STYLE_ARRANGED});
+            CtlPageAdd(Pages(), PAGES[page].tab,
                        {.id = page, .proc = PAGES[page].proc, .parameter = uint32_t(PAGES[page].deal)});
         }
-        FrUpdateRect(Frame());
     }
 
     uint32_t m_kind = 0;

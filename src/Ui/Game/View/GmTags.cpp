@@ -9,9 +9,14 @@
 #include "Events/CharEvents.h"
 #include "Events/ChatEvents.h"
 #include "Events/CinematicEvents.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/Game/Tag/AtName.h"
 #include "Ui/Game/Tag/AtTags.h"
 #include "Ui/Game/View/GmTools.h"
+
+#include <map>
+#include <string>
+#include <utility>
 
 namespace
 {
@@ -28,7 +33,7 @@ constexpr uint32_t ChildOf(TagKind kind, AgentId agent)
     return kind + IdNumber(agent) % AGENT_IDS_END;
 }
 
-class GmTags : public CtlInstance
+class GmTags : public GmLate
 {
 public:
     // Whose tags there are already.
@@ -49,11 +54,22 @@ public:
     void ChangeName(const TagChanged& in) { FrSendMessage(Child(ChildOf(NAME, in.agent)), AtNameMsg{in}); }
     void HideName(const TagHidden& in) { End(NAME, in.agent); }
 
+    // Of all that somebody says before the next picture, the last is shown.
     void Say(const Bubble& in)
     {
-        End(BUBBLE, in.agent);
-        if (!m_isScene && in.text)
-            Add(BUBBLE, in.agent, AtMonologProc, in);
+        EndBubble({in.agent});
+        if (m_isScene || !in.text || !AtHasRoomForBubbles(m_said.size() + 1))
+            return;
+        m_said[in.agent] = {in.text, in.milliseconds, in.isShort};
+        Later();
+    }
+    void Refresh() override
+    {
+        for (const auto& [agent, said] : std::exchange(m_said, {}))
+        {
+            End(BUBBLE, agent);
+            Add(BUBBLE, agent, AtMonologProc, Bubble{agent, said.text.c_str(), said.milliseconds, said.isShort});
+        }
     }
     void SaySpeaker(const SpeakerLine& in)
     {
@@ -68,7 +84,11 @@ public:
         if (agent != AgentId{} && HasBubble(in.channel, SAID))
             Say({agent, in.text, BUBBLE_MILLISECONDS, true});
     }
-    void EndBubble(const BubbleEnded& in) { End(BUBBLE, in.agent); }
+    void EndBubble(const BubbleEnded& in)
+    {
+        m_said.erase(in.agent);
+        End(BUBBLE, in.agent);
+    }
     void BeginScene() { m_isScene = true; }
     void EndScene() { m_isScene = false; }
 
@@ -139,6 +159,13 @@ private:
             Add(PARTY, agent, AtPartyProc, AtPartyParam{agent, player, group->value});
     }
 
+    struct Said
+    {
+        std::u16string text;
+        uint32_t milliseconds;
+        bool isShort;
+    };
+    std::map<AgentId, Said> m_said;
     bool m_isScene = false;
 };
 
