@@ -122,6 +122,18 @@ TEST_F(FrRelation, TheWindowThatIsActivatedComesToTheFrontBehindTips)
     EXPECT_EQ(Windows(), "abt");
 }
 
+TEST_F(FrRelation, WhatAWindowAsksStaysInFrontOfIt)
+{
+    const FrameId asker = Create('a', FR_STYLE_WINDOW);
+    const FrameId inAsker = FrCreate(asker, {});
+    FrCreate(asker, {.id = 'q', .style = FR_STYLE_WINDOW | FR_STYLE_MODAL});
+    Create('b', FR_STYLE_WINDOW);
+    FrActivate(inAsker);
+    EXPECT_EQ(Windows(), "baq");
+    FrActivate(inAsker);
+    EXPECT_EQ(Windows(), "baq");
+}
+
 TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)
 {
     struct Child : CtlInstance

@@ -35,14 +35,15 @@ constexpr Result RESULTS[] = {
 
 struct Receiver
 {
-    // The game server has found that a line is for somebody elsewhere.
+    // The game server has found that a line is for somebody elsewhere, who gets it once, however often it says so.
     static void On(const In::ChatForward& in)
     {
         if (in.line >= LINES_KEPT || s_lines[in.line].empty())
             return;
+        std::u16string line = std::exchange(s_lines[in.line], {});
         if (GcIsLoggedIn())
-            return (void)GcSendChatText(s_lines[in.line].c_str());
-        s_waiting.push_back(s_lines[in.line]);
+            return (void)GcSendChatText(line.c_str());
+        s_waiting.push_back(std::move(line));
         GcEnsureLogin();
     }
 };

@@ -60,6 +60,16 @@ void ForgetMap(FileId file)
 }
 
 void BeforeMessage(uint32_t id);
+void CountAnew(uintptr_t, float);
+
+// A map takes the client a while, in which nobody is heard. A server that names more of them than it needs has to wait.
+constexpr uint32_t MAPS_MOST = 8;
+constexpr float MAPS_SECONDS = 10;
+
+bool MayLoad()
+{
+    return s_mission->recentMaps < MAPS_MOST;
+}
 
 void LoadMap(const MsMapLoad& map)
 {
@@ -68,6 +78,8 @@ void LoadMap(const MsMapLoad& map)
         ForgetMap(map.join.mapFile);
         return GameSend(Out::MapFailed{});
     }
+    if (++s_mission->recentMaps == 1)
+        EvtTimerAdd(CountAnew, 0, MAPS_SECONDS);
     s_mission->isMapNew = true;
     g_gameWatch = BeforeMessage;
     if (map.isReload)
@@ -79,8 +91,16 @@ constexpr float NEXT_MAP_SECONDS = 1;
 
 void LoadNextMap(uintptr_t = 0, float = 0)
 {
-    if (s_mission && s_mission->nextMap)
+    if (s_mission && s_mission->nextMap && MayLoad())
         LoadMap(*std::exchange(s_mission->nextMap, {}));
+}
+
+void CountAnew(uintptr_t, float)
+{
+    if (!s_mission)
+        return;
+    s_mission->recentMaps = 0;
+    LoadNextMap();
 }
 
 // False when there can be no such map, or no such place. A server may name one map after the other, and each would keep the
@@ -92,7 +112,7 @@ bool WantMap(const Message& in, bool isReload)
         return false;
     const MsMapLoad map = {
         {MsCliGetMapId(), in.mapFile, in.place, static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load}, isReload};
-    if (s_mission->isMapNew)
+    if (s_mission->isMapNew || !MayLoad())
     {
         if (!std::exchange(s_mission->nextMap, map))
             EvtTimerAdd(LoadNextMap, 0, NEXT_MAP_SECONDS);

@@ -89,7 +89,9 @@ void SaveRecord()
     TransferRecord record = {
         RECORD_VERSION,       AppGetBuild(), connect.token,           IdNumber(connect.map), true, connect.address,
         connect.connectValue, connect.flag,  s_mission->characterKey, GetRealMinute(),       0};
-    record.crc = RecordCrc(record);
+    const uint32_t crc = record.crc = RecordCrc(record);
+    if (std::exchange(s_mission->recordCrc, crc) == crc)
+        return;     // a server may want the same one thousands of times
     if (const Owned<HFile> file{FileOpenId(RECORD_FILE, FILE_ACCESS_WRITE)})
         FileWrite(file.get(), &record, sizeof record);
 }
@@ -291,7 +293,8 @@ struct Receiver
     }
     static void On(const In::ErrorRedirect& in)
     {
-        if (IdNumber(in.map) >= MISSION_COUNT)
+        // The player leaves already while one request is under way; the log-in server would end what sends it thousands.
+        if (IdNumber(in.map) >= MISSION_COUNT || s_mission->transfer & MS_REQUESTING)
             return ClientRefuse(in);
         const bool isEnteredToPlay = IsEnteredToPlay(in.map);
         const uint32_t kind = MsCliGetRedirectKind(in.map, isEnteredToPlay);
@@ -412,6 +415,8 @@ bool MsCliSavedRecordMatches(const GcBlock& characterKey)
 
 void MsCliDeleteTransferRecord()
 {
+    if (s_mission)
+        s_mission->recordCrc.reset();
     if (FileArchiveFindStream(nullptr, RECORD_FILE, 0))
         FileArchiveDelete(nullptr, RECORD_FILE);
 }

@@ -191,6 +191,7 @@ struct MsCliState
     bool isObserving = false;
     bool isMapNew = false;                // the server has said nothing else since it was loaded
     std::optional<MsMapLoad> nextMap;     // which it wants in place of such a one
+    uint32_t recentMaps = 0;              // that were loaded in the last seconds
     uint32_t transfer = 0;                // MsTransferFlags
     char16_t characterName[GC_CHARACTER_NAME_SIZE] = {};
     uint32_t serverValue2 = 0;
@@ -215,7 +216,8 @@ struct MsCliContext : MsCliState
     std::optional<ChapterMasks> chapters;     // none: to be worked out
     MsConnect connect, queued;
     MsRequest request;
-    IdCache skillFiles;     // the pictures of all skills
+    std::optional<uint32_t> recordCrc;     // of the way back, as it was written last
+    IdCache skillFiles;                    // the pictures of all skills
     MsFiles files;
 };
 inline const ClientModule<MsCliContext, PropSlot::MISSION> s_mission;

@@ -67,6 +67,16 @@ void Activate(FrFrame* window, const FrFrame* before)
     MoveToFront(*window);
     FrSendMessage(window->id, FrActivateMsg{true});
 }
+
+// What a window asks stays in front of it: nobody would find an answer to what he doesn't see. Null when it asks nothing.
+FrFrame* FindQuestion(const FrFrame& window)
+{
+    FrFrame* question = nullptr;
+    for (FrFrame& one : s_windows)
+        if (one.style & FR_STYLE_MODAL && &one != &window && FrIsAncestor(window.id, one.id))
+            question = &one;
+    return question;
+}
 }
 
 // --- What the heart tells ---
@@ -260,6 +270,15 @@ void FrSetDrawOrder(FrameId frame, int32_t priority)
 void FrActivate(FrameId frame)
 {
     const FrHold hold;
-    if (FrFrame* found = FrFind(frame))
-        Activate(FrFindWindow(*found), GetFront());
+    FrFrame* found = FrFind(frame);
+    if (!found)
+        return;
+    const FrFrame* before = GetFront();
+    FrFrame* window = FrFindWindow(*found);
+    if (FrFrame* question = window ? FindQuestion(*window) : nullptr)
+    {
+        MoveToFront(*window);
+        window = question;
+    }
+    Activate(window, before);
 }

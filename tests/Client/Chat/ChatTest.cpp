@@ -244,6 +244,7 @@ TEST_F(Chat, OneOfTheLastLinesIsPassedOn)
             for (uint32_t i = 0; i < 17; ++i)
                 CommCliSendChat((u"\"Mira," + std::u16string(150 + i, u'x')).c_str(), {});
             Forward(0);
+            Forward(0);     // again, which nobody shall hear
             Forward(1);
             CommCliReset();
             Forward(1);

@@ -99,6 +99,25 @@ TEST_F(MsCliApi, AJoinedMapIsLoaded)
     EXPECT_FALSE(MsCliIsObserving());
 }
 
+// Nobody is heard while a map is loaded.
+TEST_F(MsCliApi, AServerThatNamesMapsBetweenOtherMessagesHasToWait)
+{
+    constexpr uint32_t LAST = 410300, MOST = 10;
+    static uint32_t s_loads;
+    s_loads = 0;
+    Heard::Answer<MapWanted>([](MapWanted& wanted) { wanted.isLoaded = ++s_loads; });
+    Join(FIELD, false);
+    for (uint32_t file = 410001; file <= LAST; ++file)
+    {
+        Receive(In::ServerOptions{});
+        Receive(In::MapReload{.mapFile = FileId{file}});
+    }
+    EXPECT_GT(s_loads, 2u);
+    EXPECT_LE(s_loads, MOST);
+    ASSERT_TRUE(s_mission->nextMap);
+    EXPECT_EQ(s_mission->nextMap->join.mapFile, FileId{LAST}) << "comes as soon as there is time";
+}
+
 TEST_F(MsCliApi, AMapThatCantBeLoadedIsFetchedAgainButNothingElse)
 {
     constexpr FileId PREFERENCES{9}, MAP{410000}, MODEL{410001};

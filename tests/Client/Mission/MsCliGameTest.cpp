@@ -198,9 +198,18 @@ TEST_F(MsCliGame, WhereNobodyMayGoTheDefaultIsAskedFor)
 
     // Whatever map a server names after an error, there is a way.
     for (MapId map{}; map < MISSION_NONE; map = MapId{IdNumber(map) + 50})
+    {
         Receive(In::ErrorRedirect{.map = map});
+        EXPECT_TRUE(MsCliIsTransferPending());
+        Answer(GcTransferReply{.result = GC_CANCELLED});
+    }
     Receive(In::ErrorRedirect{.map = MapId{65535}});
     EXPECT_EQ(s_mission->request.kind, MsRequest::Kind::REDIRECT);
+
+    // But each is a request to the log-in server, of which one is enough.
+    Receive(In::ErrorRedirect{.map = FindMap(2)});
+    Receive(In::ErrorRedirect{.map = FindMap(14)});
+    EXPECT_EQ(s_mission->request.map, FindMap(2));
 }
 
 TEST_F(MsCliGame, WhatThePlayerHasJustSetIsStoredBeforeTheMapIsLeft)
