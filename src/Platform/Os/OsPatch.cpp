@@ -21,7 +21,8 @@ constexpr uint32_t PATIENCE_MS = 2000;     // with an old program that still end
 
 constexpr char16_t PROGRAM[] = u".exe";
 constexpr char16_t IMAGE[] = u".tmp";          // of a new program, or a number when that name is taken
-constexpr char16_t UNFINISHED[] = u".new";     // of what is still being written
+constexpr char16_t UNFINISHED[] = u".new";     // of what is still being written, or a number behind ".n"
+constexpr uint32_t UNFINISHED_NUMBERS = 100;
 constexpr uint32_t IMAGE_NUMBERS = 1000;
 constexpr uint32_t MOST_LEFTOVERS = 100;
 constexpr int64_t MOST_BYTES = 1 << 29;     // of a program; whatever is larger is none, and would take minutes
@@ -47,6 +48,22 @@ Path WithNumber(const char16_t* path, uint32_t number)
     return WithExtension(path, extension);
 }
 
+// A free name for what is written, without what an earlier hand-over left there. In a folder that everybody may write to, others may
+// have taken some.
+Path FindUnfinished(const char16_t* path)
+{
+    Path unfinished = WithExtension(path, UNFINISHED);
+    for (uint32_t number = 0; number < UNFINISHED_NUMBERS; ++number)
+    {
+        if (PathDeleteFile(unfinished.text) || GetLastError() == ERROR_FILE_NOT_FOUND)
+            break;
+        char16_t extension[8];
+        StrPrintfW(extension, std::size(extension), u".n%02u", number);
+        unfinished = WithExtension(path, extension);
+    }
+    return unfinished;
+}
+
 // Only names that the hand-over gives: else a renamed copy, or any program of tests, would replace its neighbour.
 bool IsImage(const char16_t* path)
 {
@@ -58,7 +75,6 @@ bool IsImage(const char16_t* path)
 
 bool WriteWhole(const char16_t* path, std::span<const uint8_t> bytes)
 {
-    PathDeleteFile(path);     // what an earlier hand-over left
     const HANDLE file = OsFileCreatePrivate(path);
     if (file == INVALID_HANDLE_VALUE)
     {
@@ -115,7 +131,7 @@ Path WriteImage(const char16_t* target, std::span<const uint8_t> bytes)
 // What earlier hand-overs left beside the program.
 void RemoveLeftovers(const char16_t* program)
 {
-    PathDeleteFile(WithExtension(program, UNFINISHED).text);
+    FindUnfinished(program);
     PathDeleteFile(WithExtension(program, IMAGE).text);
     for (uint32_t number = 0; number < MOST_LEFTOVERS; ++number)
         if (!PathDeleteFile(WithNumber(program, number).text))
@@ -223,7 +239,7 @@ bool OsPatchRun(const char16_t* path, bool imageSwitch)
 
 bool OsPatchWriteFile(const char16_t* path, std::span<const uint8_t> bytes, uint32_t milliseconds)
 {
-    const Path unfinished = WithExtension(path, UNFINISHED);
+    const Path unfinished = FindUnfinished(path);
     const DWORD attributes = GetFileAttributesW(path);
     if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_READONLY)
         SetFileAttributesW(path, FILE_ATTRIBUTE_NORMAL);

@@ -96,6 +96,17 @@ TEST(OsPatch, KeepsTheOldProgramOnAFullDisk)
     EXPECT_FALSE(std::filesystem::exists(root / "Ky.new"));
 }
 
+// As of another user, who may write to the folder, too.
+TEST(OsPatch, LeavesWhatItMayNotDelete)
+{
+    TestRoot root;
+    root.Write("Ky.exe", "old");
+    root.Write("Ky.new/something");
+    EXPECT_TRUE(OsPatchWriteFile(PROGRAM, BytesOf("new"), 0));
+    EXPECT_EQ(root.Read("Ky.exe"), "new");
+    EXPECT_FALSE(std::filesystem::exists(root / "Ky.n00"));
+}
+
 // A folder in its place is refused in the same words as a program that still runs.
 TEST(OsPatch, WaitsUntilTheOldProgramCanBeReplaced)
 {
