@@ -94,6 +94,7 @@ class Creation(Person):
             owns=WEAPONS.get(self.profession, ('quarterstaff',)), gold=50,
             skills=[1, 3, *own[:3]])
         account.characters.append(character)
+        world.ignore_by_name(account, character)
         world.new_characters[account] = [*made, time.monotonic()]
         world.change.set()
         self.ticket, self.has_made = Ticket(account, character, self.ticket.map), True

@@ -155,7 +155,7 @@ CHARACTER = Record(
 
 ACCOUNT = Record(
     Account,
-    ('name described region agreed confirmed card banned reason slots renames renamed offers played personal_data friends', *SAME),
+    ('name described region agreed confirmed card banned reason slots renames renamed offers played personal_data friends ignored_by', *SAME),
     ('credential block settings', *BYTES),
     ('skills improvements', *SET),
     ('mercenaries style_changes', *NUMBERED),

@@ -227,6 +227,7 @@ class Account:
         self.settings = b''
         self.personal_data = ('',) * 7
         self.friends = {}            # kinds by the names of characters
+        self.ignored_by = []         # blocks of accounts that ignore whoever plays here, while there is no character to name
         self.skills, self.improvements = set(), set()   # for matches, that its characters have captured and found out
         self.mercenaries = {}        # names of its characters, by the heroes that they are for the others
         self.style_changes = {STYLE_CHANGES: 5, FULL_CHANGES: 2}        # that stylists still make
@@ -639,7 +640,7 @@ class World:
             client.send(*self.describe_friend(name))
 
     def delete(self, account, character):
-        """Who ignores that player does so by the name of another character then, if there is one."""
+        """Who ignores that player does so by the name of another character then, or of the next one."""
         account.delete(character)
         self.change.set()
         guest = self.guests.get(account)
@@ -658,16 +659,25 @@ class World:
             if character.name in client.account.friends:
                 client.send('AuthFriend', 0, FriendKind.NONE, character.name)
         for other in self.accounts:
-            if other.friends.pop(character.name, None) == FriendKind.IGNORED and heir and heir.name not in other.friends:
-                other.friends[heir.name] = FriendKind.IGNORED
-                for client in self.clients:
-                    if client.account is other:
-                        client.send('AuthFriend', 0, FriendKind.IGNORED, heir.name)
-                        client.send(*self.describe_friend(heir.name))
+            if other.friends.pop(character.name, None) == FriendKind.IGNORED:
+                account.ignored_by.append(other.block.hex())
+        if heir:
+            self.ignore_by_name(account, heir)
         for guild in self.guilds:
             guild.invited.pop(character.name, None)
         self.leave_guilds(character.name)
         self.tell_friends(*(other.name for other in account.characters))       # the player is nobody until they choose another one
+
+    def ignore_by_name(self, account, character):
+        """For those who ignored the player by a name that is gone."""
+        ignoring, account.ignored_by = account.ignored_by, []
+        for other in self.accounts:
+            if other.block.hex() in ignoring and character.name not in other.friends:
+                other.friends[character.name] = FriendKind.IGNORED
+                for client in self.clients:
+                    if client.account is other:
+                        client.send('AuthFriend', 0, FriendKind.IGNORED, character.name)
+                        client.send(*self.describe_friend(character.name))
 
     def rank_guilds(self, tournament):
         """Those with the most victories first, and how many each has."""

@@ -155,7 +155,7 @@ class Kept(unittest.TestCase):
             (account, dict(
                 name="renamed@example.test", region=2, agreed=17, confirmed=False, card=True, banned=5, reason=3, slots=8, renames=1, renamed=1,
                 offers=2, credential=b"credential", characters=[hero, friend], played="Friend", block=bytes(range(1, 17)),
-                settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, mercenaries={28: "Friend"},
+                settings=b"settings", personal_data=("Name",) * 7, friends={"Friend": 1, "Foe": 2}, ignored_by=["10"], mercenaries={28: "Friend"},
                 style_changes={STYLE_CHANGES: 4, FULL_CHANGES: 1}, skills={7}, improvements={60},
                 described={"name": "renamed@example.test"}, left=left)),
             (guild, dict(

@@ -3,7 +3,7 @@ import contextlib
 import time
 import unittest.mock
 
-from players import Client, PlayersTest, read     # it finds the realm, too
+from players import Client, NewCharacter, PlayersTest, read     # it finds the realm, too
 import coded
 from authentication import AuthenticationConnection
 from companion import Companion
@@ -208,6 +208,19 @@ class Talks(PlayersTest):
         await friend.invite_player(hero.agent.id)
         await hero.invite_player(friend.agent.id)
         self.assertIs(hero.party, friend.party, "who is asked may agree")
+
+    async def test_nobody_escapes_by_a_new_character(self):
+        """Who deletes the only one is ignored by the name of the next."""
+        world, account, other, only = self.realm.world, Account("a@example.test"), Account("b@example.test"), Character("Loud")
+        account.characters, other.friends = [only], {"Loud": FriendKind.IGNORED}
+        world.accounts += [account, other]
+        world.delete(account, only)
+        self.assertEqual(other.friends, {}, "anybody may be called so next")
+        maker = NewCharacter(self.realm)
+        maker.ticket.account = account
+        await maker.try_profession(1, 1)
+        await maker.create_character("Louder", bytes(8))
+        self.assertEqual((other.friends, account.ignored_by), ({"Louder": FriendKind.IGNORED}, []))
 
     async def test_who_whispers_to_somebody_away_is_told(self):
         clients = []
