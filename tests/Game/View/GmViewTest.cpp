@@ -922,6 +922,7 @@ TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
     constexpr uint32_t DONE = 0, ENDED = 2;
     const ItemId shield = m_pockets.Add({.type = 24});
     m_server.Say(In::PlayerJoin{.player = PlayerId(2), .agent = PARTNER, .name = u"Mira"});
+    FrCreate(m_window, {.proc = &LISTENER});
     OpenView();
     m_server.Say(In::TradeStarted{.partner = PlayerId(2)});
     ASSERT_TRUE(TrdCliOfferItem(shield, 1));
@@ -931,7 +932,9 @@ TEST_F(GmViewTest, ASecondPartnerIsAskedWhenTheFirstTradeIsOver)
     EXPECT_EQ(GameServer::CountSent<Out::TradeAsk>(), 0u);
     m_server.Say(In::TradeResult{.result = DONE});
     EXPECT_EQ(GameServer::CountSent<Out::TradeCancel>(), 1u);
+    Listener::s_heard.clear();
     m_server.Say(In::TradeResult{.result = ENDED});
+    EXPECT_EQ(Listener::s_heard, "line ") << "the window, which has gone, would say it";
     EXPECT_EQ(GameServer::CountSent<Out::TradeAsk>(), 1u);
     EXPECT_EQ(GameServer::Sent<Out::TradeAsk>().agent, PERSON);
 }

@@ -68,6 +68,26 @@ enum class Stage
     CONCLUDING
 };
 
+const char16_t* NameOf(PlayerId partner)
+{
+    const char16_t* name = CharCliPlayerGetPlainName(partner);
+    return name ? name : u"";
+}
+
+// None when it is empty.
+CodedText ListOffer(const TrdCliOffer& offer)
+{
+    CodedText list;
+    for (const TrdCliItem& item : offer.items)
+        list =
+            TextJoin(list, TEXT_COMMA,
+                     ItCliItemGetData(item.item).flags & ITEM_STACKS
+                         ? ItCliItemGetName(item.item, ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY | ITEM_NAME_PLURAL,
+                                            item.quantity)
+                         : ItCliItemGetName(item.item, ITEM_NAME_COLORED));
+    return offer.gold ? TextJoin(list, TEXT_COMMA, ItCliFormatMoney(offer.gold, false)) : list;
+}
+
 class GmTrade : public CtlInstance
 {
 public:
@@ -190,18 +210,10 @@ public:
         Update();
     }
     void HearNoRoom() { CommCliShowText(CHAT_GAME, {TEXT_NO_ROOM_FOR_OFFER, Lit1(Name())}); }
-    void HearEnded()
-    {
-        End(ENDED);
-        CommCliShowText(CHAT_GAME, TEXT_TRADE_WAS_CANCELLED);
-    }
+    void HearEnded() { End(ENDED); }
     void HearCompleted()
     {
         constexpr FileId COMPLETED{134909};
-        if (const CodedText given = List(TrdCliGetPartnerOffer()))
-            CommCliShowText(CHAT_GAME, {TEXT_TRADE_GIVES_YOU, Lit1(Name()), Str2(given)});
-        if (const CodedText given = List(TrdCliGetOwnOffer()))
-            CommCliShowText(CHAT_GAME, {TEXT_TRADE_YOU_GIVE, Lit1(Name()), Str2(given)});
         End(COMPLETED);
     }
 
@@ -216,11 +228,7 @@ private:
                                                                : Stage::EDITING;
     }
     bool CanAccept() const { return GetStage() == Stage::SUBMITTED && m_hasSubmitted && !TrdCliIsBusy(); }
-    const char16_t* Name() const
-    {
-        const char16_t* name = CharCliPlayerGetPlainName(m_partner);
-        return name ? name : u"";
-    }
+    const char16_t* Name() const { return NameOf(m_partner); }
 
     void BuildTrade();
     void Update();
@@ -247,8 +255,6 @@ private:
             FrNotifyParent(Frame(), GmTradeOver{});
         FrDestroy(Frame());
     }
-    static CodedText List(const TrdCliOffer& offer);
-
     static constexpr FileId ENDED{134907};     // a sound
 
     PlayerId m_partner{};
@@ -409,20 +415,6 @@ void GmTrade::ShowPartner()
     FrInvalidateRect(Frame());
 }
 
-// None when it is empty.
-CodedText GmTrade::List(const TrdCliOffer& offer)
-{
-    CodedText list;
-    for (const TrdCliItem& item : offer.items)
-        list =
-            TextJoin(list, TEXT_COMMA,
-                     ItCliItemGetData(item.item).flags & ITEM_STACKS
-                         ? ItCliItemGetName(item.item, ITEM_NAME_COLORED | ITEM_NAME_WITH_QUANTITY | ITEM_NAME_PLURAL,
-                                            item.quantity)
-                         : ItCliItemGetName(item.item, ITEM_NAME_COLORED));
-    return offer.gold ? TextJoin(list, TEXT_COMMA, ItCliFormatMoney(offer.gold, false)) : list;
-}
-
 void GmTrade::Arrange(FrRoom& in)
 {
     constexpr uint32_t ROW = MARGINS_TOP | MARGINS_FILL_WIDTH | MARGINS_CUT_HEIGHT;
@@ -495,3 +487,11 @@ constexpr FrRow<GmTrade> ROWS[] = {
 }
 
 constinit const FrClass GmTradeProc = {.rows = ROWS, .base = &CtlDefProc};
+
+void GmTradeTellCompleted(PlayerId partner)
+{
+    if (const CodedText given = ListOffer(TrdCliGetPartnerOffer()))
+        CommCliShowText(CHAT_GAME, {TEXT_TRADE_GIVES_YOU, Lit1(NameOf(partner)), Str2(given)});
+    if (const CodedText given = ListOffer(TrdCliGetOwnOffer()))
+        CommCliShowText(CHAT_GAME, {TEXT_TRADE_YOU_GIVE, Lit1(NameOf(partner)), Str2(given)});
+}

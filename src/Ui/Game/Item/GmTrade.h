@@ -6,6 +6,9 @@
 // The parameter is the event TradeStarted.
 extern const FrClass GmTradeProc;
 
+// What both have given, in the chat.
+void GmTradeTellCompleted(PlayerId partner);
+
 FR_MESSAGE(64, GmTradeBeginMsg);                    // as if the player had taken the invitation
 FR_MESSAGE(65, GmTradeIsOpenMsg, bool isOpen;);     // the trade goes on, and is no longer an invitation
 FR_MESSAGE(66, GmTradeGetPartnerMsg, PlayerId partner;);

@@ -162,6 +162,17 @@ public:
     void StartTrade(const TradeStarted& in);
     void WantTrade(const TradeWanted& in);
     void AskNextPartner();
+    // The window may be closed already: nobody waits for an answer on a line that is silent.
+    void TellCancelled()
+    {
+        CommCliShowText(CHAT_GAME, TEXT_TRADE_WAS_CANCELLED);
+        AskNextPartner();
+    }
+    void TellCompleted()
+    {
+        GmTradeTellCompleted(m_partner);
+        AskNextPartner();
+    }
     void ClickTrade() { WantTrade({AvSelectGetTarget()}); }
     void BeginTrade()
     {
@@ -204,6 +215,7 @@ private:
     InvUpgradeParam m_upgrade;
     ItemId m_dropped{};
     std::optional<TimeMs> m_lastTrade;
+    PlayerId m_partner{};     // of the last trade
     AgentId m_nextPartner{};
 };
 
@@ -391,6 +403,7 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
 void GmItems::StartTrade(const TradeStarted& in)
 {
     constexpr FileId ASKED{134899};
+    m_partner = in.partner;
     if (CharCliPlayerGetAgentId(in.partner) == AgentId{})
         return;
     FriendListAddPlayer(in.partner, FriendKind::TRADED);
@@ -481,8 +494,8 @@ constexpr FrRow<GmItems> ROWS[] = {
     // trade
     FrHear<TradeStarted, &GmItems::StartTrade>,
     FrHear<TradeWanted, &GmItems::WantTrade>,
-    FrHear<TradeEnded, &GmItems::AskNextPartner>,
-    FrHear<TradeCompleted, &GmItems::AskNextPartner>,
+    FrHear<TradeEnded, &GmItems::TellCancelled>,
+    FrHear<TradeCompleted, &GmItems::TellCompleted>,
     FrHear<TargetChanged, &GmItems::UpdateTradeButton>,
     FrHear<AgentStateChanged, &GmItems::HearState>,
     FrFrom<Id(GmChild::TRADE_BUTTON), CtlClicked, &GmItems::ClickTrade>,
