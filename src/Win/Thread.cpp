@@ -8,6 +8,7 @@
 #include <csignal>
 #include <ctime>
 #include <new>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -142,6 +143,16 @@ void ThreadObject::AfterWait()
     }
 }
 
+namespace
+{
+// The system answers the same to too many threads and where there is too little memory for a stack.
+bool HasRoomFor(size_t stack)
+{
+    void* const room = mmap(nullptr, stack, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return room != MAP_FAILED && munmap(room, stack) == 0;
+}
+}
+
 uintptr_t _beginthreadex(SECURITY_ATTRIBUTES*, unsigned stackSize, unsigned (*body)(void*), void* parameter,
                          unsigned flags, unsigned* threadId)
 {
@@ -158,7 +169,8 @@ uintptr_t _beginthreadex(SECURITY_ATTRIBUTES*, unsigned stackSize, unsigned (*bo
     pthread_attr_init(&attributes);
     size_t standard = 0;
     pthread_attr_getstacksize(&attributes, &standard);
-    pthread_attr_setstacksize(&attributes, std::max({standard, size_t{stackSize}, MIN_STACK_SIZE}));
+    const size_t size = std::max({standard, size_t{stackSize}, MIN_STACK_SIZE});
+    pthread_attr_setstacksize(&attributes, size);
     auto* given = new std::shared_ptr<ThreadObject>(thread);
     int error;
     {
@@ -171,7 +183,7 @@ uintptr_t _beginthreadex(SECURITY_ATTRIBUTES*, unsigned stackSize, unsigned (*bo
     {
         delete given;
         CloseHandle(handle);
-        SetLastError(ErrorFromErrno(error));
+        SetLastError(HasRoomFor(size) ? ErrorFromErrno(error) : ERROR_NOT_ENOUGH_MEMORY);
         return 0;
     }
     if (threadId)

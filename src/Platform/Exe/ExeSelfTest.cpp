@@ -1,6 +1,6 @@
 #include "Platform/Exe/ExeSelfTest.h"
 
-#include "Base/Error/Check.h"
+#include "Base/rtl/Mem.h"
 #include "Platform/Exe/ExeTime.h"
 #include "Win/Kernel.h"
 
@@ -89,8 +89,11 @@ bool ExeSelfTestRunFor(uint32_t ms)
     {
         auto* entries = static_cast<double*>(
             VirtualAlloc(nullptr, ExeSelfTest::ENTRIES * sizeof(double), MEM_RESERVE | MEM_COMMIT, PAGE_READWRITE));
-        if (!ED_CHECK(entries))
+        if (!entries)
+        {
+            MemFailOutOfMemory(__FILE__, __LINE__);
             return true;
+        }
         s_run.emplace(Run{ExeSelfTest(entries), entries});
     }
     Run& run = *s_run;

@@ -5,6 +5,7 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Mem.h"
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeAddr.h"
@@ -111,9 +112,13 @@ HANDLE ExeThreadCreate(ExeThreadProc body, void* parameter, const char16_t* name
     const uintptr_t thread = _beginthreadex(nullptr, 0, ExeThreadOnStart, record, CREATE_SUSPENDED, nullptr);
     if (!thread)
     {
-        LogPrint(LOG_FAILURE, "%s (%u)", "ExeThread.cpp", GetLastError());
+        const DWORD reason = GetLastError();
+        LogPrint(LOG_FAILURE, "%s (%u)", "ExeThread.cpp", reason);
         delete record;
-        ED_FAIL("_beginthreadex");
+        if (reason == ERROR_NOT_ENOUGH_MEMORY)
+            MemFailOutOfMemory(__FILE__, __LINE__);
+        else
+            ED_FAIL("_beginthreadex");
         return nullptr;
     }
     const HANDLE handle = reinterpret_cast<HANDLE>(thread);
