@@ -294,6 +294,11 @@ void ExeArchiveIoDone(ExeArchive* archive, ExeArchiveRequest request, bool ok)
     archive->Validate();
 }
 
+uint32_t ExeArchiveGetSectorSize(const ExeArchive* archive)
+{
+    return ED_CHECK(archive) ? archive->header.sectorSize : 0;
+}
+
 bool ExeArchiveHasFailed(const ExeArchive* archive)
 {
     return ED_CHECK(archive) && archive->failed;

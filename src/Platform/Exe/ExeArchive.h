@@ -113,6 +113,9 @@ void ExeArchiveRequestRepair(ExeArchive* archive);
 // well. After a failure the archive stays usable but commits nothing more: the disk keeps the last committed state.
 void ExeArchiveIoDone(ExeArchive* archive, ExeArchiveRequest request, bool ok);
 
+// At a multiple of which each stream begins.
+uint32_t ExeArchiveGetSectorSize(const ExeArchive* archive);
+
 // True once a write or flush has failed.
 bool ExeArchiveHasFailed(const ExeArchive* archive);
 

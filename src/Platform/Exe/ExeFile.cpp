@@ -54,7 +54,8 @@ void StartWrite(void* context, const void* buffer, uint64_t offset, uint32_t siz
     ExeArchiveFile& file = FileOf(context);
     if (file.handed && buffer == file.handed->Bytes())
     {
-        file.handed->StartWrite(file, offset, size, false);
+        const bool joins = ExeArchiveGetSectorSize(file.core) >= EXE_IO_SECTOR;
+        file.handed->StartWrite(file, offset, size, false, joins ? uint32_t{EXE_IO_JOINS} : 0);
         return;
     }
     ExeFileData* copy = ExeFileData::Create(size);

@@ -134,7 +134,7 @@ void ExeFileData::StartRead(ExeFileObject& file, uint64_t offset)
         Complete(ExeIoKind::READ, true, true);     // nobody carries it out any more, so nobody may wait for it
 }
 
-void ExeFileData::StartWrite(ExeFileObject& file, uint64_t offset, uint32_t size, bool tells)
+void ExeFileData::StartWrite(ExeFileObject& file, uint64_t offset, uint32_t size, bool tells, uint32_t flags)
 {
     if (!ED_CHECK(io == Io::IDLE) || !ED_CHECK(expectedCheck == 0) || !ED_CHECK(size <= length))
         return;
@@ -147,7 +147,7 @@ void ExeFileData::StartWrite(ExeFileObject& file, uint64_t offset, uint32_t size
         owner->AddUse();
     bytesInFlight = length;
     s_bytesInFlight += bytesInFlight;
-    key = ExeIoWrite(file.io, Bytes(), offset, size, EXE_IO_NOTIFY, reinterpret_cast<uintptr_t>(this));
+    key = ExeIoWrite(file.io, Bytes(), offset, size, EXE_IO_NOTIFY | flags, reinterpret_cast<uintptr_t>(this));
     if (!key)
         Complete(ExeIoKind::WRITE, true, false);
 }

@@ -42,7 +42,7 @@ struct alignas(16) ExeFileData
     void Terminate();     // writes the zeros behind the bytes
 
     void StartRead(ExeFileObject& owner, uint64_t offset);
-    void StartWrite(ExeFileObject& owner, uint64_t offset, uint32_t size, bool tellsOwner);
+    void StartWrite(ExeFileObject& owner, uint64_t offset, uint32_t size, bool tellsOwner, uint32_t flags = 0);
     void Complete(ExeIoKind kind, bool failed, bool damaged);     // the request is done, or was refused
     void MarkCorrupt();
 

@@ -60,7 +60,11 @@ enum ExeIoFlags : uint32_t
     EXE_IO_NOTIFY = 1,      // call the completion when the queued operation is done
     EXE_IO_NOW = 2,         // on the caller's thread, only while no queued operation of the file can be running
     EXE_IO_AWAITED = 4,     // the caller waits for it next, and mostly carries it out then: no worker is woken
+    // Of a write: it may go to the disk together with another one less than a sector behind it, and what lies between them is
+    // nobody's.
+    EXE_IO_JOINS = 8,
 };
+constexpr uint32_t EXE_IO_SECTOR = 512;
 
 // Opens by a path in full form. Without WRITE a file that can't be written opens for reading, and the error then says
 // why it isn't writable. Size and last-write time (in system file time) are optional.

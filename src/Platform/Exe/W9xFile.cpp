@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <vector>
 
 class W9xFileRec final : public HandleObject
 {
@@ -51,8 +52,12 @@ struct W9xFileOp
 {
     ExeIoKind kind;
     bool notify;
-    ExeIoResult result;        // what the completion will see
-    bool isFilled = false;     // a read, from what was still to be written
+    ExeIoResult result;         // what the completion will see
+    bool joins = false;         // a write: EXE_IO_JOINS
+    bool isFilled = false;      // a read, from what was still to be written
+    bool isWritten = false;     // a write, with one before it
+
+    uint64_t End() const { return result.offset + result.length; }
 };
 
 namespace
@@ -117,6 +122,25 @@ ExeFileError W9xFileWriteAt(W9xFileRec& file, const void* buffer, uint64_t offse
     return EXE_FILE_OK;
 }
 
+// One large write takes a slow disk no longer than a small one. What fails as a whole is left to each by itself.
+void WriteTogether(W9xFileRec& file, W9xFileOp& first, std::span<W9xFileOp* const> joined)
+{
+    const uint64_t start = first.result.offset;
+    std::vector<uint8_t> bytes(static_cast<size_t>(joined.back()->End() - start));
+    const auto add = [&](const ExeIoResult& write)
+    { MemCopy(&bytes[static_cast<size_t>(write.offset - start)], write.buffer, static_cast<size_t>(write.length)); };
+    add(first.result);
+    for (const W9xFileOp* op : joined)
+        add(op->result);
+    OVERLAPPED place = PlaceAt(start);
+    DWORD written = 0;
+    const bool isWhole = WriteFile(file.handle, bytes.data(), static_cast<DWORD>(bytes.size()), &written, &place) &&
+                         written == bytes.size();
+    first.isWritten = isWhole;
+    for (W9xFileOp* op : joined)
+        op->isWritten = isWhole;
+}
+
 ExeFileError W9xFileSetLength(W9xFileRec& file, uint64_t length)
 {
     if (!ED_CHECK(length != EXE_IO_KEEP_LENGTH))
@@ -163,10 +187,11 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
     return nullptr;
 }
 
-uint32_t Queue(W9xFileRec* file, ExeIoKind kind, bool notify, const ExeIoResult& result, bool isAwaited = false)
+uint32_t Queue(W9xFileRec* file, ExeIoKind kind, uint32_t flags, const ExeIoResult& result)
 {
     file->AddUser();
-    const uint32_t key = W9xFileQueue(file, new W9xFileOp{kind, notify, result}, isAwaited);
+    const bool notify = flags & EXE_IO_NOTIFY, joins = flags & EXE_IO_JOINS;
+    const uint32_t key = W9xFileQueue(file, new W9xFileOp{kind, notify, result, joins}, flags & EXE_IO_AWAITED);
     if (!key)
         file->DropUser();
     return key;
@@ -287,8 +312,7 @@ uint32_t W9xFileRead(W9xFileRec* file, void* buffer, uint64_t offset, uint32_t l
                      ExeFileError* error)
 {
     if (!(flags & EXE_IO_NOW))
-        return Queue(file, ExeIoKind::READ, flags & EXE_IO_NOTIFY, {param, 0, EXE_FILE_OK, offset, buffer, length},
-                     flags & EXE_IO_AWAITED);
+        return Queue(file, ExeIoKind::READ, flags, {param, 0, EXE_FILE_OK, offset, buffer, length});
     const ExeFileError result = W9xFileReadAt(*file, buffer, offset, length);
     if (error)
         *error = result;
@@ -307,8 +331,7 @@ uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uin
                       uintptr_t param, ExeFileError* error)
 {
     if (!(flags & EXE_IO_NOW))
-        return Queue(file, ExeIoKind::WRITE, flags & EXE_IO_NOTIFY,
-                     {param, 0, EXE_FILE_OK, offset, const_cast<void*>(buffer), length});
+        return Queue(file, ExeIoKind::WRITE, flags, {param, 0, EXE_FILE_OK, offset, const_cast<void*>(buffer), length});
     const ExeFileError result = W9xFileWriteAt(*file, buffer, offset, length);
     if (error)
         *error = result;
@@ -317,12 +340,13 @@ uint32_t W9xFileWrite(W9xFileRec* file, const void* buffer, uint64_t offset, uin
 
 uint32_t W9xFileQueueFlush(W9xFileRec* file, bool notify, uint64_t newLength, uintptr_t param)
 {
-    return Queue(file, ExeIoKind::FLUSH, notify, {param, 0, EXE_FILE_OK, 0, nullptr, newLength});
+    return Queue(file, ExeIoKind::FLUSH, notify ? uint32_t{EXE_IO_NOTIFY} : 0,
+                 {param, 0, EXE_FILE_OK, 0, nullptr, newLength});
 }
 
 uint32_t W9xFileQueueMarker(W9xFileRec* file, bool notify, uintptr_t param)
 {
-    return Queue(file, ExeIoKind::MARKER, notify, {param, 0, EXE_FILE_OK, 0, nullptr, 0});
+    return Queue(file, ExeIoKind::MARKER, notify ? uint32_t{EXE_IO_NOTIFY} : 0, {param, 0, EXE_FILE_OK, 0, nullptr, 0});
 }
 
 void W9xFileEnter(W9xFileRec* file, const W9xFileOp& op)
@@ -331,7 +355,7 @@ void W9xFileEnter(W9xFileRec* file, const W9xFileOp& op)
         file->lock.lock();
 }
 
-void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key)
+void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key, std::span<W9xFileOp* const> joined)
 {
     ExeIoResult& result = op->result;
     const auto length = static_cast<uint32_t>(result.length);
@@ -341,7 +365,10 @@ void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key)
         result.error = W9xFileFlush(*file, result.length);
     else if (op->kind == ExeIoKind::WRITE)
     {
-        result.error = W9xFileWriteAt(*file, result.buffer, result.offset, length);
+        if (!joined.empty())
+            WriteTogether(*file, *op, joined);
+        if (!op->isWritten)
+            result.error = W9xFileWriteAt(*file, result.buffer, result.offset, length);
         file->lock.unlock();
     }
     file->DropUser();
@@ -381,6 +408,13 @@ void W9xFileReadFrom(W9xFileOp& read, const W9xFileOp& earlier)
     MemCopy(wanted.buffer, static_cast<const uint8_t*>(written.buffer) + (wanted.offset - written.offset),
             static_cast<size_t>(wanted.length));
     read.isFilled = true;
+}
+
+bool W9xFileMayJoin(const W9xFileOp& later, const W9xFileOp& earlier, const W9xFileOp& first)
+{
+    constexpr uint64_t MOST = 1 << 20;
+    return later.joins && earlier.joins && !later.isWritten && later.result.offset >= earlier.End() &&
+           later.result.offset - earlier.End() < EXE_IO_SECTOR && later.End() - first.result.offset <= MOST;
 }
 
 bool W9xFileIsMarker(const W9xFileOp& op)

@@ -8,6 +8,8 @@
 #include "Platform/Exe/ExeIo.h"
 #include "Win/Types.h"
 
+#include <span>
+
 struct W9xFileOp;     // a queued operation
 
 void W9xFileAddRef(W9xFileRec* file);
@@ -16,7 +18,7 @@ void W9xFileDropRef(W9xFileRec* file);
 // For the thread that has just taken an operation. Still under the worker lock, what changes the file enters its lock; then
 // the operation runs, and its completion is called. A flush leaves the file's lock before it waits for the disk.
 void W9xFileEnter(W9xFileRec* file, const W9xFileOp& op);
-void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key);
+void W9xFileExecute(W9xFileRec* file, W9xFileOp* op, uint32_t key, std::span<W9xFileOp* const> joined);
 void W9xFileFreeBlock(W9xFileOp* op);
 
 // Whether an operation may run although one of the same file that was queued before it isn't done: reads and writes needn't
@@ -26,6 +28,10 @@ bool W9xFileMayPass(const W9xFileOp& later, const W9xFileOp& earlier);
 
 // Takes what a read wants from a write that still waits, if that has all of it. The read then passes everything.
 void W9xFileReadFrom(W9xFileOp& read, const W9xFileOp& earlier);
+
+// Whether a write may go to the disk together with the one before it, and those that the first one has joined already. They
+// are handed to its execution, and have nothing left to do when their own turn comes.
+bool W9xFileMayJoin(const W9xFileOp& later, const W9xFileOp& earlier, const W9xFileOp& first);
 
 bool W9xFileIsMarker(const W9xFileOp& op);
 bool W9xFileIsRead(const W9xFileOp& op);

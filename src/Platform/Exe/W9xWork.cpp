@@ -9,6 +9,7 @@
 #include "Platform/Exe/W9xThread.h"
 
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -59,13 +60,32 @@ bool MayPass(const W9xWorkItem& later, const W9xWorkItem& earlier)
     return later.file != earlier.file || W9xFileMayPass(*later.operation, *earlier.operation);
 }
 
-// Whether an operation has to wait for one that runs. Some that were queued behind it may run already.
-bool MustWait(const W9xWorkItem& next)
+// Whether an operation has to wait for one that runs, besides one that takes it along. Some that were queued behind it may run
+// already.
+bool MustWait(const W9xWorkItem& next, const W9xWorkItem* besides = nullptr)
 {
     for (const W9xWorkItem& item : s_state->active)
-        if (static_cast<int32_t>(item.key - next.key) < 0 && !MayPass(next, item))
+        if (&item != besides && static_cast<int32_t>(item.key - next.key) < 0 && !MayPass(next, item))
             return true;
     return false;
+}
+
+// The writes that come next in the queue, to the places behind an active one.
+std::vector<W9xFileOp*> FindJoined(const W9xWorkItem& first)
+{
+    std::vector<W9xFileOp*> joined;
+    const W9xFileOp* last = first.operation;
+    for (W9xWorkItem& item : s_state->pending)
+    {
+        if (W9xFileIsMarker(*item.operation))
+            continue;
+        if (item.file != first.file || !W9xFileMayJoin(*item.operation, *last, *first.operation) ||
+            MustWait(item, &first))
+            break;
+        joined.push_back(item.operation);
+        last = item.operation;
+    }
+    return joined;
 }
 
 // The operation for the next worker; null while it would have to wait. Only markers are left behind: they tell when
@@ -160,9 +180,10 @@ void Activate(W9xWorkItem& item)
 void Run(W9xWorkItem* item, const Calls& calls)
 {
     W9xFileEnter(item->file, *item->operation);
+    const std::vector<W9xFileOp*> joined = FindJoined(*item);
     s_lock.unlock();
     calls.Make();
-    W9xFileExecute(item->file, item->operation, item->key);
+    W9xFileExecute(item->file, item->operation, item->key, joined);
     W9xWorkItemFinish(item);
 }
 

@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <deque>
+#include <fstream>
+#include <random>
 #include <vector>
 
 namespace
@@ -225,4 +228,80 @@ TEST(W9xWork, AReadThatIsAwaitedSeesWhatWasWrittenBefore)
     }
     ExeIoRelease(file);
     ExeShutdown();
+}
+
+// A disk that takes as long for few bytes as for many would be busy for minutes after a download.
+TEST(W9xWork, SmallWritesThatFollowEachOtherGoToTheDiskTogether)
+{
+    constexpr uint32_t COUNT = 2000, SECTOR = 512, LENGTH = 500;
+    const auto countCalls = []
+    {
+        std::ifstream counters("/proc/self/io");
+        std::string name;
+        uint64_t value = 0;
+        while (counters >> name >> value && name != "syscw:")
+            ;
+        return value;
+    };
+    TestRoot root;
+    std::atomic<bool> isQueued = false;
+    W9xFileRec* file = OpenOnBusyDisk(isQueued);
+    ASSERT_TRUE(file);
+    std::string bytes(COUNT * SECTOR, 0);
+    for (size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = i % SECTOR < LENGTH ? static_cast<char>(i * 7 / 5) : '\0';
+    const uint64_t before = countCalls();
+    ExeIoWrite(file, bytes.data(), 0, LENGTH, EXE_IO_NOTIFY, 0);
+    for (uint32_t i = 1; i < COUNT; ++i)
+        ExeIoWrite(file, &bytes[i * SECTOR], i * SECTOR, LENGTH, EXE_IO_JOINS, 0);
+    isQueued = true;
+    ExeIoRelease(file);
+    ExeShutdown();
+    EXPECT_LT(countCalls() - before, COUNT / 10);
+    EXPECT_EQ(root.Read("file"), bytes.substr(0, bytes.size() - (SECTOR - LENGTH)));
+}
+
+// Whatever is written and read at once: each read sees what was written before it, and nothing of what comes after it.
+TEST(W9xWork, ReadsSeeWhatWasWrittenBeforeThem)
+{
+    constexpr uint32_t SECTOR = 512, SECTORS = 12, TURNS = 20'000;
+    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
+    const auto pick = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+    TestRoot root;
+    ExeFileError error;
+    W9xFileRec* file = ExeIoOpen(
+        u"C:\\file", [](W9xFileRec*, ExeIoKind, const ExeIoResult&, uintptr_t) {}, &error, EXE_IO_OPEN_WRITE, 0);
+    ASSERT_TRUE(file);
+    struct Deed
+    {
+        std::string bytes, expected;
+    };
+    std::deque<Deed> deeds;
+    std::vector<std::string> content(SECTORS, std::string(SECTOR - 1, 0));
+    uint32_t next = 0;
+    for (uint32_t turn = 0; turn < TURNS; ++turn)
+    {
+        const uint32_t sector = pick(3) ? next++ % SECTORS : pick(SECTORS);
+        Deed& deed = deeds.emplace_back();
+        if (pick(4))
+        {
+            deed.bytes = content[sector] = std::string(SECTOR - 1, static_cast<char>(random()));
+            ExeIoWrite(file, deed.bytes.data(), sector * SECTOR, SECTOR - 1, EXE_IO_JOINS, 0);
+        }
+        else
+        {
+            deed.bytes.resize(SECTOR - 1);
+            deed.expected = content[sector];
+            ExeIoRead(file, deed.bytes.data(), sector * SECTOR, SECTOR - 1, 0, 0);
+        }
+        if (!pick(50))
+            ExeIoFlush(file, false, EXE_IO_KEEP_LENGTH, 0);
+    }
+    ExeIoRelease(file);
+    ExeShutdown();
+    for (const Deed& deed : deeds)
+        if (!deed.expected.empty())
+        {
+            ASSERT_EQ(deed.bytes, deed.expected);
+        }
 }
