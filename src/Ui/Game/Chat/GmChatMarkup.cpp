@@ -1,5 +1,6 @@
 #include "Ui/Game/Chat/GmChatMarkup.h"
 
+#include "Base/rtl/Char.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/TypedText.h"
 #include "Client/Account/AcctCli.h"
@@ -49,6 +50,30 @@ std::u16string JoinPieces(std::u16string_view typed)
     return text.append(typed);
 }
 
+// Fonts draw nothing for these.
+bool IsBlank(char16_t character)
+{
+    constexpr std::u16string_view WIDE = u"\u3000\u3164\uFFA0";
+    const bool isSeparator =
+        (character >= 0x2028 && character <= 0x202F) || (character >= 0x205F && character <= 0x206F);
+    return CharIsWhite(character) || CharGetScript(character) == CharScript::NONE || isSeparator ||
+           WIDE.find(character) != WIDE.npos;
+}
+
+// Whoever filled up a line with blanks could write below it what looks like a notice of the game.
+std::u16string JoinBlanks(std::u16string_view typed)
+{
+    std::u16string text;
+    for (size_t at = 0; at < typed.size(); ++at)
+    {
+        const size_t first = at;
+        while (at + 1 < typed.size() && IsBlank(typed[first]) && IsBlank(typed[at + 1]))
+            ++at;
+        text += at == first ? typed[at] : u' ';
+    }
+    return text;
+}
+
 bool IsCode(std::u16string_view text)
 {
     constexpr std::u16string_view LETTERS = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
@@ -90,7 +115,7 @@ GmChatMarkup GmChatMarkupWrite(std::u16string_view line, const GmChatMarkupRules
         return out;
 
     const std::u16string said = TypedGetPlain(line.substr(quote + QUOTE.size()));
-    const std::u16string typed = rules.channel == CHAT_PARTY ? JoinPieces(said) : said;
+    const std::u16string typed = JoinBlanks(rules.channel == CHAT_PARTY ? JoinPieces(said) : said);
     const auto write = [&](size_t from, size_t end)
     { out.text += CtlMarkupQuote(Filter(std::u16string_view(typed).substr(from, end - from), rules.filter)); };
 
