@@ -31,12 +31,16 @@ protected:
     // As the server brings them; a window hears it from the view.
     void Meet(uint32_t kind, const std::vector<uint32_t>& values, uint32_t b = 0)
     {
+        Hear(kind, values, b);
+        Turn();
+    }
+    void Hear(uint32_t kind, const std::vector<uint32_t>& values = {}, uint32_t b = 0)
+    {
         m_kind = kind;
         if (!FrIsValid(m_opened))
             Open(VnFrameProc, 0, {}, {300, 420});
         const VendorShown vendor{.kind = kind, .agent = {}, .value = 0, .isNew = true, .b = b, .values = values};
         FrSendMessage(m_opened, VnShowMsg{&vendor});
-        Turn();
     }
     FrameId Page(int32_t page) const { return CtlPageGet(At(m_kind), page); }
     FrameId Button(int32_t page) const { return FrGetChild(Page(page), 0); }
@@ -91,6 +95,8 @@ TEST_F(VendorTest, EachKindOfMerchantIsMadeOnce)
     Meet(COLLECTOR, {});
     EXPECT_TRUE(FrIsVisible(Page(2)));
     EXPECT_FALSE(FrIsVisible(page));
+    constexpr uint32_t UNKNOWN = 77;
+    Hear(UNKNOWN);
     Meet(MERCHANT, {});
     EXPECT_EQ(Page(0), page);
     EXPECT_TRUE(FrIsVisible(page));

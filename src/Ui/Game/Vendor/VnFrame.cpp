@@ -5,6 +5,7 @@
 #include "Client/Chat/CommCli.h"
 #include "Events/GuildEvents.h"
 #include "Text/TextNames.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/Game/Vendor/GuCape.h"
 #include "Ui/Game/Vendor/GuFound.h"
 #include "Ui/Game/Vendor/VnDeal.h"
@@ -33,7 +34,7 @@ constexpr PageRow PAGES[] = {
     {DealKind::CAPE, &GuCapeProc, TEXT_CAPE},
 };
 
-class VnFrame : public CtlInstance
+class VnFrame : public GmLate
 {
 public:
     void Create() { FrSetMinSize(Frame(), {280, 260}); }
@@ -43,12 +44,16 @@ public:
         if (kind != m_kind)
             TurnTo(kind);
         if (!FrIsValid(Pages()))
-        {
-            LogPrint(LOG_FAILURE, "Nobody knows merchants of the kind %u", kind);
-            return FrDestroy(Frame());
-        }
+            return Later();     // perhaps another kind comes first
         for (uint32_t page = 0; page < std::size(PAGES); ++page)
             FrSendMessage(CtlPageGet(Pages(), static_cast<int32_t>(page)), in);
+    }
+    void Refresh() override
+    {
+        if (FrIsValid(Pages()))
+            return;
+        LogPrint(LOG_FAILURE, "Nobody knows merchants of the kind %u", m_kind);
+        FrDestroy(Frame());
     }
     void Arrange(FrRoom& in)
     {
