@@ -163,7 +163,10 @@ TEST_F(GmViewTest, OnlySomeHundredsSpeakAtATime)
         ShowFrame(0.1f);
         return countBubbles(agents);
     };
+    m_server.Say(In::AgentBubble{.agent = FOE, .text = greeting.c_str()});
     EXPECT_EQ(greet(50), 50u);
+    ShowFrame(0.1f);
+    EXPECT_TRUE(FrIsVisible(FrGetChild(GmViewGetFrame(), BUBBLES + IdNumber(FOE)))) << "who is in sight";
     EXPECT_LT(greet(2000), 1000u);
 }
 
