@@ -14,32 +14,35 @@ void HashTable::InsertLink(HashLink& link, uint32_t hash)
         SetBucketCount(std::bit_ceil(std::max<size_t>(m_startBuckets, LEAST_BUCKETS)));
 
     size_t length = 0;
-    HashLink** end = &m_buckets.Data()[hash & m_mask];
-    for (; *end; end = &(*end)->m_next)
+    for (const HashLink* at = m_buckets.Data()[hash & m_mask]; at && length < LONGEST_CHAIN; at = at->m_next)
         ++length;
-    if (length >= LONGEST_CHAIN && 2 * m_buckets.Count() <= m_mostBuckets)
-    {
+    if (length == LONGEST_CHAIN && 2 * m_buckets.Count() <= m_mostBuckets)
         SetBucketCount(2 * m_buckets.Count());
-        for (end = &m_buckets.Data()[hash & m_mask]; *end;)
-            end = &(*end)->m_next;
-    }
-    *end = &link;
 
     if (m_order.Count() == m_order.Capacity() && 2 * m_gaps > m_order.Count() && !m_walks)
         CloseGaps();
     link.m_table = this;
-    link.m_next = nullptr;
     link.m_hash = hash;
     link.m_order = static_cast<uint32_t>(m_order.Count());
     m_order.Append(&link);
+    Chain(link);
+}
+
+// At the chain's end. Thousands may have one key, so nobody walks there.
+void HashTable::Chain(HashLink& link)
+{
+    HashLink*& first = m_buckets.Data()[link.m_hash & m_mask];
+    HashLink* const last = first ? std::exchange(first->m_previous, &link) : nullptr;
+    (last ? last->m_next : first) = &link;
+    link.m_previous = last ? last : &link;
+    link.m_next = nullptr;
 }
 
 void HashTable::RemoveLink(HashLink& link)
 {
-    HashLink** at = &m_buckets.Data()[link.m_hash & m_mask];
-    while (*at != &link)
-        at = &(*at)->m_next;
-    *at = link.m_next;
+    HashLink*& first = m_buckets.Data()[link.m_hash & m_mask];
+    (link.m_next ? link.m_next : first)->m_previous = link.m_previous;
+    (&link == first ? first : link.m_previous->m_next) = link.m_next;
     m_order.Data()[link.m_order] = nullptr;
     ++m_gaps;
     link.m_table = nullptr;
@@ -76,10 +79,9 @@ void HashTable::SetBucketCount(size_t count)
     m_buckets.Resize(count, nullptr);
     m_mask = static_cast<uint32_t>(count - 1);
 
-    // From the last link back, each at the front of its chain: so the chains keep the order of insertion.
-    for (size_t i = m_order.Count(); i-- > 0;)
-        if (HashLink* link = m_order.Data()[i])
-            link->m_next = std::exchange(m_buckets.Data()[link->m_hash & m_mask], link);
+    for (HashLink* link : m_order)
+        if (link)
+            Chain(*link);
 }
 
 void HashTable::UnlinkAll()

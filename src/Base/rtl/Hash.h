@@ -32,7 +32,8 @@ private:
     friend class HashTable;
 
     class HashTable* m_table = nullptr;
-    HashLink* m_next = nullptr;     // in the bucket's chain
+    HashLink* m_next = nullptr;         // in the bucket's chain
+    HashLink* m_previous = nullptr;     // there, too; of the first one the last
     uint32_t m_hash = 0;
     uint32_t m_order = 0;     // its place among all links of the table
 };
@@ -131,6 +132,7 @@ private:
         return link;
     }
 
+    void Chain(HashLink& link);
     void RemoveLink(HashLink& link);
     void CloseGaps();
 

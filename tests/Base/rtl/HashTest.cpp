@@ -72,6 +72,18 @@ TEST(Hash, DoublesWhenAChainWouldPassFour)
     EXPECT_EQ(checks.Take(), 2u);
 }
 
+// If each walked along the others, this would take hours.
+TEST(Hash, AMillionMayHaveOneKey)
+{
+    Nodes table;
+    std::deque<Node> nodes;
+    for (uint32_t i = 0; i < 1'000'000; ++i)
+        table.Insert(nodes.emplace_back(7));
+    for (; nodes.size() > 1; nodes.pop_back())
+        ASSERT_EQ(table.Find(7), &nodes.front());
+    EXPECT_EQ(table.Count(), 1u);
+}
+
 TEST(Hash, FindsTextsWhateverTheirCase)
 {
     struct Setting
