@@ -20,7 +20,6 @@ void GcAccountExpect()
 {
     GcAccount& account = GcGetAccount();
     account.entries.Clear();
-    account.features.Clear();
     account.listed.Clear();
     account.settingsState = GC_PENDING;
 }
@@ -28,6 +27,7 @@ void GcAccountExpect()
 void GcAccountReset()
 {
     GcAccountExpect();
+    GcGetAccount().features.Clear();
     GcGetAccount().characterName[0] = 0;
     GcGetAccount().characterBlock = {};
 }

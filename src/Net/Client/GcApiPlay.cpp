@@ -311,8 +311,11 @@ void GcRequestDistrictCounts(uint32_t instanceType, MapId map, uint32_t region)
 
 void GcRequestTransferTo(const GcTransfer& transfer, const char16_t* character, const GcBlock& characterBlock)
 {
-    GcCopyText(GcGetAccount().characterName, character);
-    GcGetAccount().characterBlock = characterBlock;
+    GcAccount& account = GcGetAccount();
+    // Whoever was cut off from the game and asks for the same character may no longer know the name.
+    if (character[0] || account.characterBlock != characterBlock)
+        GcCopyText(account.characterName, character);
+    account.characterBlock = characterBlock;
     AddTransfer(transfer);
 }
 

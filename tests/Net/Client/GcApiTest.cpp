@@ -170,9 +170,15 @@ TEST_F(Api, WhomAnotherClientHasDeletedIsGoneAfterTheNextLogIn)
 // The game server knows him by that character, and the line may be lost before the log-in server has answered.
 TEST_F(Api, WhoeverLogsInAnewStaysTheSameCharacter)
 {
+    constexpr uint32_t SLOTS = 4;
     Login();
-    Do([] { GcRequestTransferTo({.kind = 5}, u"Mira", BLOCK); });
-    ASSERT_TRUE(Next<Out::AuthTransfer>());
+    const GcFeature features[] = {{SLOTS, 7}};
+    Do([&] { GcAccountSetFeatures({reinterpret_cast<const uint8_t*>(features), sizeof(features)}); });
+    for (const char16_t* name : {u"Mira", u""})     // which the game forgets with its connection
+    {
+        Do([&] { GcRequestTransferTo({.kind = 5}, name, BLOCK); });
+        ASSERT_TRUE(Next<Out::AuthTransfer>());
+    }
     for (int time = 0; time < 2; ++time)
     {
         Do([] { GcRequestLogin(nullptr, nullptr, nullptr, nullptr, false); });
@@ -181,7 +187,12 @@ TEST_F(Api, WhoeverLogsInAnewStaysTheSameCharacter)
         EXPECT_EQ(std::u16string(asked->character), u"Mira");
         Done(11);
         EXPECT_EQ(Ended<GcLoginReply>().result, 11u);
-        Do([] { EXPECT_EQ(GcGetAccount().characterBlock, BLOCK); });
+        Do(
+            []
+            {
+                EXPECT_EQ(GcGetAccount().characterBlock, BLOCK);
+                EXPECT_EQ(GcGetAccountFeatureCount(SLOTS), 7u) << "the screen behind still shows them";
+            });
     }
 }
 
