@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <dirent.h>
@@ -196,6 +197,8 @@ bool IsLink(const std::string& path)
 int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_t mode, bool& existed)
 {
     constexpr int MOST_TRIES = 1000;     // while others make and remove the file
+    // Where files may only be so long, one refuses what else is written, and doesn't end the process.
+    [[maybe_unused]] static const auto s_former = std::signal(SIGXFSZ, SIG_IGN);
     // Locks need a file that can be read, so one for writing is opened for both where that is allowed.
     const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
     const bool mayCreate = disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;

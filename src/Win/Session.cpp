@@ -9,7 +9,7 @@
 #include <sys/eventfd.h>
 #include <thread>
 
-// The first SIGTERM calls it, the second ends the process at once.
+// The first of each signal calls it, the second ends the process at once.
 void WinCallAtSessionEnd(void (*procedure)())
 {
     static int s_wake = -1;     // written by the signal handler, which may do little else
@@ -39,4 +39,14 @@ void WinCallAtSessionEnd(void (*procedure)())
     };
     action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART | SA_ONSTACK;
     sigaction(SIGTERM, &action, nullptr);
+    // Those of a terminal reach only whoever is to end with it.
+    for (const int number : {SIGINT, SIGHUP})
+    {
+        struct sigaction former;
+        if (sigaction(number, nullptr, &former) == 0 && former.sa_handler != SIG_IGN)
+            sigaction(number, &action, nullptr);
+    }
+    // Whoever may use no more of the processors' time hears it each second until it ends.
+    action.sa_flags &= ~static_cast<int>(SA_RESETHAND);
+    sigaction(SIGXCPU, &action, nullptr);
 }

@@ -4,11 +4,13 @@
 #include "Support/TestRoot.h"
 #include "Win/File.h"
 #include "Win/Memory.h"
+#include "Win/Session.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <csignal>
+#include <cstring>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -432,6 +434,33 @@ TEST(DISABLED_Processes, Forget)
     EXPECT_EQ(ShownOptions().find("secret"), std::string::npos);
     EXPECT_EQ(std::u16string(GetCommandLineW()).find(u"secret"), std::string::npos);
     EXPECT_NE(ShownOptions().find(" -email=player@example.com"), std::string::npos);
+}
+
+// Ctrl+C, the end of the terminal, and that of the processors' time that the user has.
+TEST(Processes, EndInOrderWhoeverEndsThem)
+{
+    constexpr int IN_ORDER = 3, GOES_ON = 4;
+    const struct
+    {
+        int signal;
+        void (*before)(int);
+        int ends;
+    } cases[] = {{SIGTERM, SIG_DFL, IN_ORDER}, {SIGINT, SIG_DFL, IN_ORDER}, {SIGHUP, SIG_DFL, IN_ORDER},
+                 {SIGXCPU, SIG_DFL, IN_ORDER}, {SIGINT, SIG_IGN, GOES_ON},  {SIGHUP, SIG_IGN, GOES_ON}};
+    for (const auto& each : cases)
+    {
+        ChildProcess process(
+            [&]
+            {
+                std::signal(each.signal, each.before);
+                WinCallAtSessionEnd([] { _exit(IN_ORDER); });
+                raise(each.signal);
+                if (each.ends == IN_ORDER)
+                    Sleep(INFINITE);
+                return GOES_ON;
+            });
+        EXPECT_EQ(process.Wait(), each.ends) << strsignal(each.signal);
+    }
 }
 
 TEST(Processes, GetTheirWordsAndTellTheirEnd)

@@ -4,6 +4,7 @@
 #include "Win/SoundCapture.h"
 #include "Win/Unknown.h"
 
+#include "Support/ChildProcess.h"
 #include "Support/Hearing.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +13,10 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <sys/resource.h>
+#include <system_error>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -457,6 +461,26 @@ TEST_F(FmodTest, TwoThreadsPlayAtOnce)
     }
     other.join();
     third.join();
+}
+
+// Else the program would end in the middle of its end, or when somebody pulls out their headphones.
+TEST(SoundOutput, ClosesThoughItsUserMayHaveNoMoreThreads)
+{
+    ChildProcess process(
+        []
+        {
+            SoundCaptureStart(RATE);
+            IDirectSound8* device = nullptr;
+            EXPECT_EQ(DirectSoundCreate8(nullptr, &device, nullptr), DS_OK);
+            constexpr uid_t NOBODY = 65534;     // for root there is no limit
+            EXPECT_TRUE(getuid() != 0 || setuid(NOBODY) == 0);
+            const rlimit none{0, 0};
+            EXPECT_EQ(setrlimit(RLIMIT_NPROC, &none), 0);
+            EXPECT_THROW(std::thread([] {}).join(), std::system_error);
+            device->Release();
+            return 0;
+        });
+    EXPECT_EQ(process.Wait(), 0);
 }
 
 TEST(SoundOutput, IsMissingWithoutADevice)

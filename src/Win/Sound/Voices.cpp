@@ -55,16 +55,24 @@ bool Succeeded()
 void Close(ALCdevice* device, ALCcontext* context)
 {
     constexpr auto LONGEST = std::chrono::seconds(2);
-    std::packaged_task<void()> close(
-        [=]
-        {
-            if (context)
-                alcDestroyContext(context);
-            if (device)
-                alcCloseDevice(device);
-        });
+    const auto end = [=]
+    {
+        if (context)
+            alcDestroyContext(context);
+        if (device)
+            alcCloseDevice(device);
+    };
+    std::packaged_task<void()> close(end);
     const std::future<void> closed = close.get_future();
-    std::thread thread(std::move(close));
+    std::thread thread;
+    try
+    {
+        thread = std::thread(std::move(close));
+    }
+    catch (const std::system_error&)     // there are as many as the user may have
+    {
+        return end();
+    }
     if (closed.wait_for(LONGEST) == std::future_status::ready)
         thread.join();
     else

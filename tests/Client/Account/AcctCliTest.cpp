@@ -4,7 +4,6 @@
 #include "Text/TextNames.h"
 #include "Win/File.h"
 
-#include <csignal>
 #include <filesystem>
 #include <sys/resource.h>
 
@@ -190,7 +189,6 @@ TEST_F(AcctCliTemplates, LargeFilesAreNone)
 TEST_F(AcctCliTemplates, AFullDiskTakesNoneAndLeavesNoPart)
 {
     using enum AcctTemplateResult;
-    signal(SIGXFSZ, SIG_IGN);
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     const rlimit full{0, before.rlim_max};

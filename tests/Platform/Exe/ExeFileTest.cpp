@@ -9,7 +9,6 @@
 
 #include <gtest/gtest.h>
 
-#include <csignal>
 #include <fcntl.h>
 #include <random>
 #include <string>
@@ -355,7 +354,6 @@ TEST_F(ExeFile, KeepsTheOldContentWhenASafeWriteFails)
 // Only the archive's end is the client's.
 TEST_F(ExeFile, AFullDiskOnlyRefusesOtherFiles)
 {
-    signal(SIGXFSZ, SIG_IGN);
     rlimit before;
     getrlimit(RLIMIT_FSIZE, &before);
     const rlimit full{1000, before.rlim_max};
@@ -552,7 +550,6 @@ TEST_F(ExeFileWriter, DISABLED_WritesUntilItEnds)
 {
     if (const char* diskSize = getenv("KY_TEST_DISK_SIZE"))
     {
-        signal(SIGXFSZ, SIG_IGN);
         const rlimit limit{strtoul(diskSize, nullptr, 10), RLIM_INFINITY};
         ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
     }

@@ -86,7 +86,6 @@ TEST(OsPatch, KeepsTheOldProgramOnAFullDisk)
     ChildProcess process(
         []
         {
-            signal(SIGXFSZ, SIG_IGN);
             const rlimit limit = {1000, 1000};
             setrlimit(RLIMIT_FSIZE, &limit);
             return OsPatchWriteFile(PROGRAM, BytesOf(std::string(5000, 'n')), 0) ? 1 : 0;
