@@ -2,8 +2,10 @@
 
 import os
 import shutil
+import signal
 import subprocess
 import tempfile
+import time
 import unittest
 from pathlib import Path
 
@@ -11,21 +13,45 @@ PROJECT = Path(__file__).resolve().parents[2]
 
 
 class Play(unittest.TestCase):
-    def test_two_at_once_build_one_after_the_other(self):
+    def make(self, programs):
+        """A folder with ./play and stand-ins for what it starts, of which each says in the log what it does."""
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
-        for name, text in {
-                "src/Platform/Main/Param.cpp": "", "tools/install-packages": "#!/bin/sh\n", "programs/xdotool": "#!/bin/sh\n",
-                "tools/configure": "#!/bin/sh\necho begins >>log\nsleep 0.5\necho ends >>log\nexit 1\n"}.items():
+        for name, text in {"src/Platform/Main/Param.cpp": "", "tools/install-packages": "", "programs/xdotool": "", **programs}.items():
             file = folder / name
             file.parent.mkdir(parents=True, exist_ok=True)
-            file.write_text(text)
+            file.write_text(f"#!/bin/bash\n{text}\n")
             file.chmod(0o755)
         shutil.copy(PROJECT / "play", folder)
+        return folder
+
+    def play(self, folder, **others):
         path = f"{folder}/programs:{os.environ['PATH']}"
-        players = [subprocess.Popen([folder / "play"], env=os.environ | {"PATH": path}, stdout=subprocess.DEVNULL) for _ in range(3)]
+        return subprocess.Popen([folder / "play"], env=os.environ | {"PATH": path}, stdout=subprocess.DEVNULL, **others)
+
+    def test_two_at_once_build_one_after_the_other(self):
+        folder = self.make({"tools/configure": "echo begins >>log\nsleep 0.5\necho ends >>log\nexit 1"})
+        players = [self.play(folder) for _ in range(3)]
         for player in players:
             self.assertEqual(player.wait(60), 1)
         self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 3)
+
+    def test_the_realm_outlives_a_client_that_ends_with_the_terminal(self):
+        """As the client then tells it what to keep."""
+        waits = "while true; do sleep 0.1; done"
+        for number in signal.SIGINT, signal.SIGHUP:
+            folder = self.make({
+                "tools/configure": "", "programs/cmake": "", "build/release/bin/archive": "", "build/release/bin/Ky.dat": "",
+                "build/release/bin/Ky.ini": "",
+                "build/release/bin/Ky.exe": f"trap 'sleep 0.5; echo client >>log; exit' INT HUP\necho begins >>log\n{waits}",
+                "realm/run": f"trap 'echo realm >>log; exit' INT HUP TERM\necho The realm is ready\n{waits}"})
+            player = self.play(folder, start_new_session=True, preexec_fn=lambda: signal.signal(number, signal.SIG_DFL))
+            log = folder / "log"
+            while not log.exists() and player.poll() is None:
+                time.sleep(0.1)
+            os.killpg(player.pid, number)
+            player.wait(60)
+            with self.subTest(number):
+                self.assertEqual(log.read_text().split(), ["begins", "client", "realm"])
 
     def test_a_user_without_a_home_builds_too(self):
         folder = self.enterContext(tempfile.TemporaryDirectory())
