@@ -201,8 +201,8 @@ class AuthenticationConnection(MessageConnection):
     @answers('AuthCreateAccount')
     async def create_account(self, request, name, credential, text):
         world = self.realm.world
-        account = self.find_new_account(name, credential)
-        if not account:
+        account, proof = self.find_new_account(name), ciphers.challenge_digest(0, self.server_value, credential)
+        if not account or not await self.check_password(account, name, 0, proof):
             account = Account(name, region=world.region)
             if refusal := world.refuse_account(name) or self.count_new_account(account):
                 return self.done(request, refusal)
@@ -213,11 +213,12 @@ class AuthenticationConnection(MessageConnection):
         self.send_account(request, account, None)
         self.done(request)
 
-    def find_new_account(self, name, credential):
+    def find_new_account(self, name):
         """That the player has just made, if the line broke before the client knew, and asks for it again."""
-        account = self.realm.world.find_account(name)
-        is_own = any(address == self.address and made is account for address, _, made in self.realm.world.new_accounts)
-        return account if is_own and account.credential == credential and not account.characters else None
+        account, now = self.realm.world.find_account(name), time.monotonic()
+        is_own = any(address == self.address and now < at + HOUR and made is account
+                     for address, at, made in self.realm.world.new_accounts)
+        return account if is_own and not account.characters else None
 
     def count_new_account(self, account):
         """Who isn't logged in could else fill the realm with them."""

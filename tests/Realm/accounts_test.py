@@ -29,7 +29,7 @@ class Accounts(unittest.TestCase):
         self.account = world.find_account("tester@example.test")
         self.client, self.told = AuthenticationConnection.__new__(AuthenticationConnection), []
         self.client.realm = SimpleNamespace(world=world, game_address=("127.0.0.4", 6112))
-        self.client.account, self.client.character = self.account, None
+        self.client.greet()
         self.client.knows_password, self.client.log = lambda *values: True, lambda text: None
         self.client.send = lambda *message: self.told.append(message)
         self.client.writer = unittest.mock.Mock(**{"get_extra_info.return_value": ("127.0.0.1", 1)})
@@ -189,17 +189,24 @@ class Accounts(unittest.TestCase):
         self.assertEqual(self.client.account.region, self.client.realm.world.region)
 
     def test_who_lost_the_line_while_an_account_was_made_may_ask_for_it_again(self):
-        """Nobody else does, and nobody guesses its password that way."""
+        """Nobody else does, and whoever guesses its password that way waits as at the log-in."""
         def create(address="127.0.0.1", password=b"his" * 6):
             self.client.leave()
             self.client.writer.get_extra_info.return_value = address, 1
             return self.ask("AuthCreateAccount", 2, "new.player@example.test", password, "")[-1][2]
 
+        del self.client.knows_password
         accounts = self.client.realm.world.accounts
         self.assertEqual((create(), create(), accounts[-2].name), (ServerResult.DONE, ServerResult.DONE, "bad@example.test"))
         self.assertIs(self.client.account, accounts[-1])
         self.assertEqual(create(password=b"guessed"), ServerResult.NAME_IN_USE)
         self.assertEqual(create(address="127.0.0.9"), ServerResult.NAME_IN_USE)
+        with unittest.mock.patch("asyncio.sleep") as sleep:
+            self.assertEqual({create(password=b"guessed again") for _ in range(30)}, {ServerResult.NAME_IN_USE})
+        self.assertEqual(sleep.call_args.args, (20,))
+        self.client.realm.world.tried_passwords.clear()
+        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + 3601):
+            self.assertEqual(create(), ServerResult.NAME_IN_USE, "by now it knows that it is there")
         accounts[-1].characters.append(Character("New Player"))     # a client that asks for a new one believes that there is none
         self.assertEqual(create(), ServerResult.NAME_IN_USE)
 
