@@ -326,10 +326,12 @@ class Parties(Person):
                 player.ticket.party, player.ticket.leads = number, player is self.party.leader and not stands_in
 
     def tell_of_leaving(self, how=TEXT_HAS_LEFT_PARTY):
-        """Before it: those who stay hear of it, and who leads them then. Not each time of somebody who comes and goes without end."""
+        """Before it: those who stay hear of it, and who leads them then. Not each time of somebody who comes and goes without end; who is
+        sent away, perhaps for talking so much, was invited before."""
         others = [player for player in self.party.players if player is not self] if self.party else []
         others.sort(key=lambda player: player.only_follows)
-        for player in others if others and self.ticket.account.takes_attention() else ():
+        is_heard = others and (how == TEXT_IS_NOT_IN_PARTY_ANY_MORE or self.ticket.account.takes_attention())
+        for player in others if is_heard else ():
             player.tell(ChatChannel.NOTICE, coded.text(how, self.name))
             if self.party.leader is self and len(others) > 1:
                 player.tell(ChatChannel.GAME, coded.text(TEXT_YOU_LEAD_PARTY) if player is others[0] else

@@ -198,6 +198,8 @@ class Parties(PlayersTest):
             self.hero.begin_party()
         self.assertLess(len(self.friend.take("ChatPiece")), 50)
         self.assertEqual(self.hero.party, self.friend.party)
+        await self.friend.expel_player(self.hero.number)
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero is no longer in the party."])
 
     async def test_who_cannot_be_invited_is_named(self):
         """Nor can those who watch a match, who have no party."""
