@@ -62,7 +62,8 @@ void ForgetMap(FileId file)
 void BeforeMessage(uint32_t id);
 void CountAnew(uintptr_t, float);
 
-// A map takes the client a while, in which nobody is heard. A server that names more of them than it needs has to wait.
+// A map takes the client a while, in which nobody is heard, and so does a file that is none. A server that names more of them
+// than it needs has to wait.
 constexpr uint32_t MAPS_MOST = 8;
 constexpr float MAPS_SECONDS = 10;
 
@@ -73,13 +74,13 @@ bool MayLoad()
 
 void LoadMap(const MsMapLoad& map)
 {
+    if (++s_mission->recentMaps == 1)
+        EvtTimerAdd(CountAnew, 0, MAPS_SECONDS);
     if (!GamePost(MapWanted{&map.join, false}).isLoaded)
     {
         ForgetMap(map.join.mapFile);
         return GameSend(Out::MapFailed{});
     }
-    if (++s_mission->recentMaps == 1)
-        EvtTimerAdd(CountAnew, 0, MAPS_SECONDS);
     s_mission->isMapNew = true;
     g_gameWatch = BeforeMessage;
     if (map.isReload)

@@ -116,6 +116,15 @@ TEST_F(MsCliApi, AServerThatNamesMapsBetweenOtherMessagesHasToWait)
     EXPECT_LE(s_loads, MOST);
     ASSERT_TRUE(s_mission->nextMap);
     EXPECT_EQ(s_mission->nextMap->join.mapFile, FileId{LAST}) << "comes as soon as there is time";
+
+    // Files that are no maps have to be read, too, before one knows.
+    MsCliReset();
+    s_loads = 0;
+    Heard::Answer<MapWanted>([](MapWanted&) { ++s_loads; });
+    for (uint32_t file = 410000; file <= LAST; ++file)
+        Join(FIELD, false, FileId{file});
+    EXPECT_GT(s_loads, 0u);
+    EXPECT_LE(s_loads, MOST);
 }
 
 TEST_F(MsCliApi, AMapThatCantBeLoadedIsFetchedAgainButNothingElse)
@@ -133,6 +142,7 @@ TEST_F(MsCliApi, AMapThatCantBeLoadedIsFetchedAgainButNothingElse)
     write(MODEL, 2);
     const auto tryAll = [&]
     {
+        MsCliReset();     // one server may not name as many at once
         for (const FileId file : {MAP, MODEL, PREFERENCES})
         {
             Join(FIELD, false, file);
