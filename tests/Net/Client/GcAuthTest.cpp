@@ -1,5 +1,6 @@
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/NetRun.h"
 
 #include <fstream>
@@ -88,6 +89,18 @@ TEST_F(Auth, WorksRequestsInOrder)
     Open();
     server.Send(In::AuthDone{.request = ReceiveRequest(4)});
     EXPECT_TRUE(Ended(4, GC_SUCCESS));
+}
+
+// Else whoever waits would take it for what the player wanted, or wait on.
+TEST_F(Auth, NoServerCancelsForThePlayer)
+{
+    Request(1);
+    Request(2);
+    Open();
+    server.Send(In::AuthDone{.request = ReceiveRequest(1), .result = GC_CANCELLED});
+    EXPECT_TRUE(Ended(1, RESULT_IMPOSSIBLE));
+    server.Send(In::AuthDone{.request = ReceiveRequest(2), .result = GC_PENDING});
+    EXPECT_TRUE(Ended(2, RESULT_IMPOSSIBLE));
 }
 
 TEST_F(Auth, WhatNeedsTheLoginEndsWithIt)
