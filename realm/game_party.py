@@ -501,7 +501,7 @@ class Parties(Person):
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
         self.party.show_start(self.party.players)
         stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]
-        for player in self.party.players:
+        for player in self.party.players if self.ticket.account.takes_attention(len(stay)) else [self]:
             for name in stay:
                 player.tell(ChatChannel.GAME, coded.text(TEXT_STAYS_OUT_OF_BATTLES, name))
 

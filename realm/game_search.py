@@ -2,6 +2,7 @@
 
 from connection import Refused, answers, expect
 from game_party import MOST, Parties
+from game_talk import QUESTION
 from life import Walker
 from texts import TEXT_FIGHTS_FOR_OTHER_TEAM
 from words import PartyResult
@@ -55,6 +56,7 @@ class Searches(Parties):
             self.party.unite_missions()
         elif other not in self.party.asked:
             self.check_is_welcome(other.leader)
+            self.need_attention(QUESTION)
             self.party.asked.add(other)
             for party in self.party, other:
                 party.tell('SearchAsked', self.party.id, other.id)

@@ -208,6 +208,10 @@ class Trades(Person):
         has_seen = not other.unseen and time.monotonic() >= other.seen_at + Trade.MOMENT
         if not own.is_submitted or not other.is_submitted or not has_seen:
             return self.answer_trade(False)
+        if own.is_accepted:
+            return self.answer_trade(True)
+        if not self.takes_attention():          # the other one reads of it, or why it fails
+            return self.answer_trade(False)
         own.is_accepted = True
         if not other.is_accepted:
             other.player.tell(ChatChannel.GAME, coded.text(TEXT_AGREES_TO_TRADE, self.name))

@@ -201,6 +201,18 @@ class Parties(PlayersTest):
         await self.friend.expel_player(self.hero.number)
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero is no longer in the party."])
 
+    async def test_nobody_fills_the_chats_of_others_with_battles_that_never_begin(self):
+        hero, friend = self.hero, self.friend
+        bram = Client(self.realm, self.place, "Bram")
+        bram.only_follows = True
+        for other in friend, bram:
+            hero.party.absorb(other.party)
+        friend.told.clear()
+        for _ in range(100):
+            await hero.choose_battle(1, "")
+            await hero.cancel_start()
+        self.assertIn(len(friend.take("ChatPiece")), range(1, 50))
+
     async def test_who_cannot_be_invited_is_named(self):
         """Nor can those who watch a match, who have no party."""
         hero, friend = self.hero, self.friend

@@ -19,7 +19,7 @@ from life import populate
 from place import Agent
 from shared import read_table
 from words import AgentType, DealKind, DealRefusal, LessonFlags, TradeResult
-from world import Map
+from world import MOST_HEARD, Map
 
 
 class Trades(PlayersTest):
@@ -211,6 +211,27 @@ class Trades(PlayersTest):
                 await person.accept_trade()
         self.assertEqual([message for message, *_ in hero.told], [
             "TradeResult", "TradeEnded", "ItemTake", "GoldAdd"])
+
+    async def test_nobody_fills_the_chats_of_others_by_agreeing(self):
+        """Again and again, or to what they have no room for."""
+        hero, friend = self.hero, self.friend
+        for others_agree in False, True:
+            while others_agree and hero.inventory.room:
+                hero.own("blade")
+            Trade(hero, friend)
+            await friend.offer_item(friend.own("blade").id, 1)
+            await friend.submit_offer(0), await hero.submit_offer(0)
+            if others_agree:
+                await friend.accept_trade()
+            friend.told.clear()
+            for _ in range(3 * MOST_HEARD):
+                await carry_out(hero, hero.accept_trade())
+                if not others_agree:
+                    await hero.retract_offer(), await hero.submit_offer(0)
+            heard = friend.take("ChatPiece") + friend.take("TradePartnerLacksRoom")
+            self.assertIn(len(heard), range(1, MOST_HEARD + 1))
+            await hero.cancel_trade()
+            hero.ticket.account.heard_until = 0
 
     async def test_an_offer_counts_as_seen_when_the_client_has_heard_of_it(self):
         """However long the line holds that up."""
