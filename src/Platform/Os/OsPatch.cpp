@@ -48,8 +48,8 @@ Path WithNumber(const char16_t* path, uint32_t number)
     return WithExtension(path, extension);
 }
 
-// A free name for what is written, without what an earlier hand-over left there. In a folder that everybody may write to, others may
-// have taken some.
+// A free name for what is written, without what an earlier hand-over left there. In a folder that everybody may write to,
+// others may have taken some.
 Path FindUnfinished(const char16_t* path)
 {
     Path unfinished = WithExtension(path, UNFINISHED);
