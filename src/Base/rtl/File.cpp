@@ -287,6 +287,11 @@ FileContent::~FileContent()
         FileFreeData(m_file.get(), m_bytes.data());
 }
 
+bool FileContent::IsUnreadable() const
+{
+    return m_bytes.data() && ExeFileIsUnreadable(m_bytes.data());
+}
+
 std::u16string_view FileContent::Text()
 {
     if (!m_bytes.data())

@@ -119,6 +119,10 @@ public:
 
     std::span<const uint8_t> Bytes() const { return m_bytes; }
 
+    // Whether it is empty because the disk failed. What is stored may still be whole, so nothing should take its place. To
+    // be asked before Text.
+    bool IsUnreadable() const;
+
     // The content as wide text that begins with U+FEFF, whatever form it is stored in. It takes the place of the bytes.
     std::u16string_view Text();
 

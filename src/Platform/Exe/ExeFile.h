@@ -42,6 +42,9 @@ bool ExeFileIsReadComplete(ExeArchiveFile* archive, FileId file, uint8_t stream)
 const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t* size);
 void ExeFileReleaseData(const void* data);
 
+// Whether such data are empty because the disk failed: what it holds may still be whole.
+bool ExeFileIsUnreadable(const void* data);
+
 enum class ExeFileStore
 {
     COMPRESSED,

@@ -314,6 +314,14 @@ bool ExeFileEndMessage()
     return !s_hasFailed.exchange(false);
 }
 
+bool ExeFileIsUnreadable(const void* data)
+{
+    if (!ED_CHECK(data))
+        return false;
+    FileLock lock(g_fileLock);
+    return ExeFileData::OfBytes(data)->unreadable;
+}
+
 void ExeFileReleaseData(const void* data)
 {
     if (!ED_CHECK(data))

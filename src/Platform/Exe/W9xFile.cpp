@@ -82,16 +82,18 @@ OVERLAPPED PlaceAt(uint64_t offset)
 
 ExeFileError W9xFileReadAt(W9xFileRec& file, void* buffer, uint64_t offset, uint32_t length)
 {
+    constexpr uint32_t MOST_FAILURES = 2;     // a disk that fails once mostly reads the same bytes the next time
     auto* bytes = static_cast<uint8_t*>(buffer);
     uint32_t done = 0;
     ExeFileError error = EXE_FILE_OK;
-    while (done < length)
+    for (uint32_t failures = 0; done < length && failures < MOST_FAILURES;)
     {
         OVERLAPPED place = PlaceAt(offset + done);
         DWORD read = 0;
-        if (!ReadFile(file.handle, bytes + done, length - done, &read, &place))
+        const bool isRead = ReadFile(file.handle, bytes + done, length - done, &read, &place);
+        if (!isRead && ++failures == MOST_FAILURES)
             error = ExeMapWin32Error(GetLastError());
-        if (read == 0)
+        if (isRead && read == 0)
             break;
         done += read;
     }

@@ -11,11 +11,22 @@ namespace
 constexpr FileId PROFILE_FILE{3};
 constexpr const char16_t* SECTION = u"Prefs";
 
-struct ProfileName
+// The stream that holds them. What the disk fails to read may be whole at the next start, so it stays as it is, and the
+// next stream takes its place meanwhile.
+constexpr uint8_t LAST_STREAM = 7;
+uint8_t s_stream = 0;
+
+FileContent ReadStored()
 {
-    char16_t text[4];
-    ProfileName() { FileIdToNameNoStream(PROFILE_FILE, text); }
-};
+    for (s_stream = 0;; ++s_stream)
+    {
+        FileContent content({PROFILE_FILE, s_stream});
+        if (!content.IsUnreadable() || s_stream == LAST_STREAM)
+            return content;
+        LogPrint(LOG_FAILURE,
+                 "The disk failed to read the preferences. They are kept, and new ones saved beside them.");
+    }
+}
 
 // Such a language isn't kept: the next start takes that of the system, which may be another one then.
 bool IsLanguageOfSystem(PrNumber row)
@@ -33,7 +44,7 @@ void PrLoadLocalProfile()
 {
     constexpr PrGroup GROUP = PrGroup::LOCAL;
     HProfile profile = ProfileCreate();
-    if (ProfileLoad(profile, ProfileName().text))
+    if (FileContent stored = ReadStored(); stored && ProfileParse(profile, stored.Text()))
     {
         const auto unsignedOf = [&](const char16_t* name, uint32_t held)
         { return ProfileGetUnsigned(profile, SECTION, name, held, 0); };
@@ -64,7 +75,9 @@ void PrSaveLocalProfile()
             ProfileSetUnsigned(profile, SECTION, PrConstGetNumber(row)->name, PrGetNumber(row), 0);
     for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
         ProfileSetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0);
-    if (!ProfileSave(profile, ProfileName().text))
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToName(PROFILE_FILE, s_stream, name);
+    if (!ProfileSave(profile, name))
         LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");
     HandleClose(profile);
 }

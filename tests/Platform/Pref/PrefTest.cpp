@@ -13,14 +13,49 @@
 #include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <cerrno>
 #include <cstring>
 #include <functional>
 #include <random>
 #include <set>
 #include <string>
 #include <vector>
+
+namespace
+{
+// A place on the disk that can't be read: where the next read begins.
+struct BadSector
+{
+    std::atomic<int> failures = 0;     // that are still to come
+    std::atomic<off_t> offset = -1;
+
+    void Begin(int count)
+    {
+        offset = -1;
+        failures = count;
+    }
+    bool Fails(off_t at)
+    {
+        off_t none = -1;
+        return failures > 0 && (offset.compare_exchange_strong(none, at) || none == at) && failures-- > 0;
+    }
+} s_badSector;
+}
+
+// In the place of the system's, for all of this program.
+extern "C" ssize_t pread(int file, void* buffer, size_t size, off_t offset)
+{
+    static const auto system = reinterpret_cast<decltype(&pread)>(dlsym(RTLD_NEXT, "pread"));
+    if (!s_badSector.Fails(offset))
+        return system(file, buffer, size, offset);
+    errno = EIO;
+    return -1;
+}
 
 namespace
 {
@@ -402,6 +437,32 @@ TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
             EXPECT_EQ(PrGetFlag(PR_FLAG_WINDOWED), 1u);
             EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_DIALOG), 44u);
         });
+}
+
+TEST_F(Pref, WhatTheDiskFailsToReadIsNotReplacedByDefaults)
+{
+    constexpr int ONCE = 1, ALWAYS = 1000;
+    const struct
+    {
+        int failures;
+        uint32_t music, ui;     // as they are after the start
+    } starts[] = {{0, 75, 75}, {ONCE, 33, 75}, {ALWAYS, 75, 75}, {ALWAYS, 75, 44}, {0, 33, 75}};
+    for (const auto& start : starts)
+        RunOnce(
+            [&]
+            {
+                PrStoreNumber(PR_NUMBER_VOLUME_MUSIC, 75, PrSave::NO);
+                PrStoreNumber(PR_NUMBER_VOLUME_UI, 75, PrSave::NO);
+                s_badSector.Begin(start.failures);
+                PrLoadLocalProfile();
+                s_badSector.Begin(0);
+                EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), start.music) << &start - starts;
+                EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_UI), start.ui) << &start - starts;
+                if (&start == starts)
+                    PrSetNumber(PR_NUMBER_VOLUME_MUSIC, 33);
+                if (start.failures == ALWAYS)
+                    PrSetNumber(PR_NUMBER_VOLUME_UI, 44);
+            });
 }
 
 // One start in another language changes no later one, unless the player has chosen it.
