@@ -18,6 +18,7 @@
 #include <string>
 #include <string_view>
 #include <sys/wait.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -39,10 +40,12 @@ public:
 };
 
 // Waits for the process on a thread of its own, so that it never stays behind as a dead entry, whoever waits.
-void WatchProcess(std::shared_ptr<ProcessObject> process)
+// Without one nobody would hear of its end, so the process is ended at once; false then, with the last error set.
+bool WatchProcess(const std::shared_ptr<ProcessObject>& process)
+try
 {
     std::thread(
-        [process = std::move(process)]
+        [process]
         {
             siginfo_t end;
             while (waitid(P_PID, static_cast<id_t>(process->id), &end, WEXITED | WNOWAIT) != 0 && errno == EINTR)
@@ -57,6 +60,13 @@ void WatchProcess(std::shared_ptr<ProcessObject> process)
             EndWaits(*process, wakes);
         })
         .detach();
+    return true;
+}
+catch (const std::system_error&)     // there are as many threads as the user may have
+{
+    kill(process->id, SIGKILL);
+    waitpid(process->id, nullptr, 0);
+    return FailWith(ERROR_NOT_ENOUGH_MEMORY);
 }
 
 // Backslashes count as such unless a quote follows: then each pair is one, and an odd one makes the quote plain.
@@ -203,7 +213,8 @@ BOOL CreateProcessW(const WCHAR* application, WCHAR* commandLine, SECURITY_ATTRI
     if (id == 0)
         return FALSE;
     auto process = std::make_shared<ProcessObject>(id);
-    WatchProcess(process);
+    if (!WatchProcess(process))
+        return FALSE;
     *information = {HandleAdd(process), HandleAdd(process), static_cast<DWORD>(id), static_cast<DWORD>(id)};
     return TRUE;
 }
@@ -214,8 +225,7 @@ UINT WinExec(const char* commandLine, UINT)
     const pid_t id = StartProcess(nullptr, WinTextFromHost(commandLine), nullptr);
     if (id == 0)
         return GetLastError() == ERROR_FILE_NOT_FOUND ? ERROR_FILE_NOT_FOUND : 0;
-    WatchProcess(std::make_shared<ProcessObject>(id));
-    return STARTED;
+    return WatchProcess(std::make_shared<ProcessObject>(id)) ? STARTED : 0;
 }
 
 HANDLE GetCurrentProcess()

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <system_error>
 #include <thread>
 
 #include <sys/stat.h>
@@ -114,7 +115,13 @@ bool Open(const std::string& target)
     pid_t process;
     if (WinSpawn(&process, arguments) != 0)
         return false;
-    std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    try
+    {
+        std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    }
+    catch (const std::system_error&)     // its entry then stays until this program ends
+    {
+    }
     return true;
 }
 }     // namespace

@@ -14,7 +14,9 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <pthread.h>
 #include <string>
+#include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
@@ -495,6 +497,24 @@ TEST(Processes, HearSignalsThatThisOneIgnores)
     EXPECT_EQ(code, 128u + SIGPIPE);
     CloseHandle(process.hProcess);
     CloseHandle(process.hThread);
+}
+
+TEST(Processes, DontStartWhereNobodyCouldWaitForThem)
+{
+    pthread_attr_t before, huge;
+    pthread_getattr_default_np(&before);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, size_t{1} << 50);     // so that there are no more threads
+    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    char16_t line[] = u"/bin/sleep 100";
+    PROCESS_INFORMATION process = {};
+    STARTUPINFOW startup = {sizeof startup};
+    EXPECT_FALSE(CreateProcessW(nullptr, line, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+    EXPECT_EQ(GetLastError(), ERROR_NOT_ENOUGH_MEMORY);
+    EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "it is still there";
+    pthread_setattr_default_np(&before);
+    pthread_attr_destroy(&huge);
+    pthread_attr_destroy(&before);
 }
 
 TEST(Processes, WriteIntoPipesAndAreEnded)
