@@ -1,10 +1,13 @@
 """./play, as far as it needs no client."""
 
+import contextlib
+import fcntl
 import os
 import shutil
 import signal
 import subprocess
 import tempfile
+import termios
 import time
 import unittest
 from pathlib import Path
@@ -35,15 +38,19 @@ class Play(unittest.TestCase):
             self.assertEqual(player.wait(60), 1)
         self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 3)
 
+    def make_client(self):
+        """One that takes a while to end, as does its realm."""
+        waits = "while true; do sleep 0.1; done"
+        return self.make({
+            "tools/configure": "", "programs/cmake": "", "build/release/bin/archive": "", "build/release/bin/Ky.dat": "",
+            "build/release/bin/Ky.ini": "",
+            "build/release/bin/Ky.exe": f"trap 'sleep 0.5; echo client >>log; exit' INT HUP\necho begins >>log\n{waits}",
+            "realm/run": f"trap 'echo realm >>log; exit' INT HUP TERM\necho The realm is ready\n{waits}"})
+
     def test_the_realm_outlives_a_client_that_ends_with_the_terminal(self):
         """As the client then tells it what to keep."""
-        waits = "while true; do sleep 0.1; done"
         for number in signal.SIGINT, signal.SIGHUP:
-            folder = self.make({
-                "tools/configure": "", "programs/cmake": "", "build/release/bin/archive": "", "build/release/bin/Ky.dat": "",
-                "build/release/bin/Ky.ini": "",
-                "build/release/bin/Ky.exe": f"trap 'sleep 0.5; echo client >>log; exit' INT HUP\necho begins >>log\n{waits}",
-                "realm/run": f"trap 'echo realm >>log; exit' INT HUP TERM\necho The realm is ready\n{waits}"})
+            folder = self.make_client()
             player = self.play(folder, start_new_session=True, preexec_fn=lambda: signal.signal(number, signal.SIG_DFL))
             log = folder / "log"
             while not log.exists() and player.poll() is None:
@@ -52,6 +59,24 @@ class Play(unittest.TestCase):
             player.wait(60)
             with self.subTest(number):
                 self.assertEqual(log.read_text().split(), ["begins", "client", "realm"])
+
+    def test_the_client_ends_with_a_terminal_that_runs_nothing_else(self):
+        folder = self.make_client()
+        log = folder / "log"
+        terminal, end = os.openpty()
+        player = self.play(folder, stdin=end, start_new_session=True, preexec_fn=lambda: (
+            signal.signal(signal.SIGHUP, signal.SIG_DFL), fcntl.ioctl(0, termios.TIOCSCTTY, 0)))
+        os.close(end)
+        while not log.exists() and player.poll() is None:
+            time.sleep(0.1)
+        os.close(terminal)
+        latest = time.monotonic() + 20
+        while "realm" not in log.read_text() and time.monotonic() < latest:
+            time.sleep(0.1)
+        with contextlib.suppress(ProcessLookupError):       # they have ended
+            os.killpg(player.pid, signal.SIGKILL)
+        player.wait(60)
+        self.assertEqual(log.read_text().split(), ["begins", "client", "realm"])
 
     def test_a_user_without_a_home_builds_too(self):
         folder = self.enterContext(tempfile.TemporaryDirectory())
