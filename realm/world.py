@@ -38,7 +38,8 @@ MOST_HURRIES = 5            # journeys in a row, on which one follows a party wi
 LETTERS = r'A-Za-z0-9\uAC00-\uD7A3\u4E00-\u9FA5\u3041-\u3094\u30A1-\u30FA\u30FC'
 TAG = re.compile(rf"(?!.*  )[{LETTERS}](?:[{LETTERS} '・]*[{LETTERS}])")
 NAME = re.compile(r'(?!(.* )?[a-z])(?!.*[A-Za-z][A-Z])(?!(?=.*[0-9])[^\uAC00-\uD7A3]*$)' + TAG.pattern)
-# Of what one takes for something else: capitals and digits beside other letters, and kana, like others or like kanji.
+# What one takes for something else, each with that behind it: capitals and digits (| is any upright stroke), and kana, like others or
+# like kanji.
 ALIKE = str.maketrans(dict('I| l| 1| 0O へヘ べベ ぺペ りリ カ力 ロ口 ニ二 エ工 ト卜 ハ八 タ夕 ー一'.split()))
 ACCOUNT_NAME = re.compile(r'[\w+\-.@;\\]+')
 

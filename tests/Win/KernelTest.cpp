@@ -457,8 +457,7 @@ TEST(Processes, EndInOrderWhoeverEndsThem)
                 std::signal(each.signal, each.before);
                 WinCallAtSessionEnd([] { _exit(IN_ORDER); });
                 raise(each.signal);
-                if (each.ends == IN_ORDER)
-                    Sleep(INFINITE);
+                Sleep(each.ends == IN_ORDER ? INFINITE : 200);
                 return GOES_ON;
             });
         EXPECT_EQ(process.Wait(), each.ends) << strsignal(each.signal);

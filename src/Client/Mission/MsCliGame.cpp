@@ -90,10 +90,11 @@ void SaveRecord()
         RECORD_VERSION,       AppGetBuild(), connect.token,           IdNumber(connect.map), true, connect.address,
         connect.connectValue, connect.flag,  s_mission->characterKey, GetRealMinute(),       0};
     const uint32_t crc = record.crc = RecordCrc(record);
-    if (std::exchange(s_mission->recordCrc, crc) == crc)
+    if (s_mission->recordCrc == crc)
         return;     // a server may want the same one thousands of times
-    if (const Owned<HFile> file{FileOpenId(RECORD_FILE, FILE_ACCESS_WRITE)})
-        FileWrite(file.get(), &record, sizeof record);
+    const Owned<HFile> file{FileOpenId(RECORD_FILE, FILE_ACCESS_WRITE)};
+    if (file && FileWrite(file.get(), &record, sizeof record))
+        s_mission->recordCrc = crc;
 }
 
 void SaveOnAndOn(uintptr_t, float)

@@ -95,6 +95,8 @@ ExeFileError W9xFileReadAt(W9xFileRec& file, void* buffer, uint64_t offset, uint
             error = ExeMapWin32Error(GetLastError());
         if (isRead && read == 0)
             break;
+        if (read != 0)
+            failures = 0;
         done += read;
     }
     MemZero(bytes + done, length - done);
@@ -139,8 +141,9 @@ void WriteTogether(W9xFileRec& file, W9xFileOp& first, std::span<W9xFileOp* cons
     const bool isWhole = WriteFile(file.handle, bytes.data(), static_cast<DWORD>(bytes.size()), &written, &place) &&
                          written == bytes.size();
     first.isWritten = isWhole;
+    first.joins = isWhole;
     for (W9xFileOp* op : joined)
-        op->isWritten = isWhole;
+        op->isWritten = op->joins = isWhole;
 }
 
 ExeFileError W9xFileSetLength(W9xFileRec& file, uint64_t length)
@@ -415,7 +418,7 @@ void W9xFileReadFrom(W9xFileOp& read, const W9xFileOp& earlier)
 bool W9xFileMayJoin(const W9xFileOp& later, const W9xFileOp& earlier, const W9xFileOp& first)
 {
     constexpr uint64_t MOST = 1 << 20;
-    return later.joins && earlier.joins && !later.isWritten && later.result.offset >= earlier.End() &&
+    return earlier.joins && later.joins && !later.isWritten && later.result.offset >= earlier.End() &&
            later.result.offset - earlier.End() < EXE_IO_SECTOR && later.End() - first.result.offset <= MOST;
 }
 

@@ -132,10 +132,12 @@ TEST_F(GmChatMarkupTest, NobodyFillsALineWithBlanks)
     for (const std::u16string_view blank :
          {u" ", u"\n", u"\t ", u"\u00A0", u"\u3000", u"\u3164", u"\u2800", u"\u2028", u"\U0001F600"})
     {
-        std::u16string line = u"<a=1>Mira</a>: <quote>ok ";
+        std::u16string filled = u"<a=1>Mira</a>: <quote>ok";
         for (int i = 0; i < 60; ++i)
-            line += blank;
-        EXPECT_EQ(Look(GmChatMarkupWrite(line + u"You have won", {ALL, 0}).text).text, u": ok You have won");
+        {
+            filled += blank;
+            EXPECT_EQ(Look(GmChatMarkupWrite(filled + u"You have won", {ALL, 0}).text).text, u": ok You have won");
+        }
     }
 }
 

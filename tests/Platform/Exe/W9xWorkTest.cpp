@@ -8,6 +8,7 @@
 #include <deque>
 #include <fstream>
 #include <random>
+#include <sys/resource.h>
 #include <vector>
 
 namespace
@@ -230,19 +231,23 @@ TEST(W9xWork, AReadThatIsAwaitedSeesWhatWasWrittenBefore)
     ExeShutdown();
 }
 
+namespace
+{
+uint64_t CountWrites()
+{
+    std::ifstream counters("/proc/self/io");
+    std::string name;
+    uint64_t value = 0;
+    while (counters >> name >> value && name != "syscw:")
+        ;
+    return value;
+}
+}
+
 // A disk that takes as long for few bytes as for many would be busy for minutes after a download.
 TEST(W9xWork, SmallWritesThatFollowEachOtherGoToTheDiskTogether)
 {
     constexpr uint32_t COUNT = 2000, SECTOR = 512, LENGTH = 500;
-    const auto countCalls = []
-    {
-        std::ifstream counters("/proc/self/io");
-        std::string name;
-        uint64_t value = 0;
-        while (counters >> name >> value && name != "syscw:")
-            ;
-        return value;
-    };
     TestRoot root;
     std::atomic<bool> isQueued = false;
     W9xFileRec* file = OpenOnBusyDisk(isQueued);
@@ -250,15 +255,39 @@ TEST(W9xWork, SmallWritesThatFollowEachOtherGoToTheDiskTogether)
     std::string bytes(COUNT * SECTOR, 0);
     for (size_t i = 0; i < bytes.size(); ++i)
         bytes[i] = i % SECTOR < LENGTH ? static_cast<char>(i * 7 / 5) : '\0';
-    const uint64_t before = countCalls();
+    const uint64_t before = CountWrites();
     ExeIoWrite(file, bytes.data(), 0, LENGTH, EXE_IO_NOTIFY, 0);
     for (uint32_t i = 1; i < COUNT; ++i)
         ExeIoWrite(file, &bytes[i * SECTOR], i * SECTOR, LENGTH, EXE_IO_JOINS, 0);
     isQueued = true;
     ExeIoRelease(file);
     ExeShutdown();
-    EXPECT_LT(countCalls() - before, COUNT / 10);
+    EXPECT_LT(CountWrites() - before, COUNT / 10);
     EXPECT_EQ(root.Read("file"), bytes.substr(0, bytes.size() - (SECTOR - LENGTH)));
+}
+
+// Else a disk that is full, or damaged there, would be busy with the same bytes again and again.
+TEST(W9xWork, WhatCantBeWrittenTogetherIsTriedOnceMoreByItself)
+{
+    constexpr uint32_t COUNT = 1000, SECTOR = 512;
+    TestRoot root;
+    std::atomic<bool> isQueued = false;
+    W9xFileRec* file = OpenOnBusyDisk(isQueued);
+    ASSERT_TRUE(file);
+    const std::string bytes(COUNT * SECTOR, 'x');
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{SECTOR, before.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &full), 0);
+    const uint64_t calls = CountWrites();
+    ExeIoWrite(file, bytes.data(), 0, SECTOR, EXE_IO_NOTIFY | EXE_IO_JOINS, 0);
+    for (uint32_t i = 1; i < COUNT; ++i)
+        ExeIoWrite(file, &bytes[i * SECTOR], i * SECTOR, SECTOR, EXE_IO_JOINS, 0);
+    isQueued = true;
+    ExeIoRelease(file);
+    ExeShutdown();
+    EXPECT_LT(CountWrites() - calls, COUNT + COUNT / 10);
+    setrlimit(RLIMIT_FSIZE, &before);
 }
 
 // Whatever is written and read at once: each read sees what was written before it, and nothing of what comes after it.

@@ -56,7 +56,7 @@ bool IsBlank(char16_t character)
     constexpr std::u16string_view WIDE = u"\u3000\u3164\uFFA0";
     const bool isSeparator =
         (character >= 0x2028 && character <= 0x202F) || (character >= 0x205F && character <= 0x206F);
-    return CharIsWhite(character) || CharGetScript(character) == CharScript::NONE || isSeparator ||
+    return CharIsWhite(character) || CharGetScript(character) <= CharScript::CONTROL || isSeparator ||
            WIDE.find(character) != WIDE.npos;
 }
 
@@ -66,10 +66,10 @@ std::u16string JoinBlanks(std::u16string_view typed)
     std::u16string text;
     for (size_t at = 0; at < typed.size(); ++at)
     {
-        const size_t first = at;
-        while (at + 1 < typed.size() && IsBlank(typed[first]) && IsBlank(typed[at + 1]))
+        const bool isBlank = IsBlank(typed[at]);
+        while (isBlank && at + 1 < typed.size() && IsBlank(typed[at + 1]))
             ++at;
-        text += at == first ? typed[at] : u' ';
+        text += isBlank ? u' ' : typed[at];
     }
     return text;
 }
