@@ -35,7 +35,8 @@ class MatchKind(Kind):
 
     @property
     def renewed(self):
-        return ITEMS[self.row].improve(self.improved) if self.row in ITEMS else self
+        """As long as the tables still have all of it."""
+        return ITEMS[self.row].improve(self.improved) if self.row in ITEMS and UNLOCKS.keys() >= {*self.improved} else self
 
     def takes(self, unlock):
         """Whether it is for such things."""

@@ -57,21 +57,24 @@ def read_rows(rows):
 
 
 def write_kind(kind):
-    """There is one of most, which the file describes once. Clothes have a number, and what is made for matches is described there:
-    it costs nothing, and fills many an account."""
+    """There is one of most, which the file describes once. Clothes have a number. What is made for matches costs nothing, and fills many
+    an account, so that its whole description stands elsewhere, too."""
     if KINDS.get(kind.name) is kind:
         return kind.name
-    return kind.file if kind == armour(kind.file) else describe_kind(kind)
+    if isinstance(kind, MatchKind):
+        match_kinds[find_key(kind)] = kind
+        return refer_to_match_kind(kind)
+    return kind.file if kind == armour(kind.file) else KIND.write(kind)
 
 
-def describe_kind(kind):
-    return describe_match_kind(kind) if isinstance(kind, MatchKind) else KIND.write(kind)
+def find_key(kind):
+    return kind.row, kind.improved
 
 
 @cache
-def describe_match_kind(kind):
-    described = MATCH_KIND.write(kind)
-    return {name: described[name] for name in RENEWED_BY} if kind.renewed == kind else described
+def refer_to_match_kind(kind):
+    """Former realms need more than the key."""
+    return {'name': kind.name, 'file': kind.file, 'type': kind.type, 'row': kind.row, 'improved': kind.improved}
 
 
 def write_item(item):
@@ -89,7 +92,10 @@ def read_kind(kind):
     """As it is now, if there still is such a thing."""
     if isinstance(kind, str):
         return KINDS[kind]
-    return armour(kind) if isinstance(kind, int) else make_kind(kind).renewed
+    if isinstance(kind, int):
+        return armour(kind)
+    kind = make_kind(kind)
+    return (match_kinds.get(find_key(kind), kind) if isinstance(kind, MatchKind) else kind).renewed
 
 
 def write_inventory(inventory):
@@ -130,7 +136,7 @@ KIND_FIELDS = 'name file type value slots dye flags material upgrades kit book p
 
 KIND = Record(Kind, (KIND_FIELDS, *SAME))
 MATCH_KIND = Record(MatchKind, (KIND_FIELDS + ' row words improved', *SAME))
-RENEWED_BY = 'name', 'file', 'type', 'row', 'improved'      # what one needs of it, as long as there is that row
+match_kinds = {}            # those of the accounts that are written or read
 
 ITEM = Record(
     lambda: Item(KINDS['backpack']),
@@ -173,12 +179,14 @@ GUILD = Record(
 
 def write(accounts, guilds, described):
     """Line by line. The last is what the world's file says of guilds."""
+    match_kinds.clear()
     yield f'{{"form": {FORM}'
-    for name, things in (('kinds', map(describe_kind, KINDS.values())), ('accounts', map(ACCOUNT.write, accounts)),
-                         ('guilds', map(GUILD.write, guilds)), ('described', described)):
+    for name, describe, things in (
+            ('kinds', KIND.write, KINDS.values()), ('accounts', ACCOUNT.write, accounts),
+            ('match_kinds', MATCH_KIND.write, match_kinds.values()), ('guilds', GUILD.write, guilds), ('described', dict, described)):
         yield f',\n"{name}": ['
         for number, thing in enumerate(things):
-            yield (',\n' if number else '\n') + encode(thing)
+            yield (',\n' if number else '\n') + encode(describe(thing))
         yield '\n]'
     yield '}\n'
 
@@ -191,6 +199,8 @@ def read(text):
         raise ValueError(f'a newer realm has written it, in form {lists["form"]}')
     for kind in lists['kinds']:             # those that there are no more are still with players
         KINDS.setdefault(kind['name'], read_kind(kind))
+    match_kinds.clear()
+    match_kinds.update((find_key(kind), kind) for kind in map(make_kind, lists.get('match_kinds', ())))
     accounts, guilds = [*map(ACCOUNT.read, lists['accounts'])], [*map(GUILD.read, lists['guilds'])]
     known, shared = {guild.guid.hex(): guild for guild in guilds}, {}
     for guild in guilds:

@@ -138,6 +138,20 @@ class Kept(unittest.TestCase):
                 self.assertEqual(found.description[2:], item.description[2:])       # all but the id
                 self.assertEqual((found.quantity, found.color, found.slot), (item.quantity, item.color, item.slot))
 
+    def test_what_is_made_for_matches_outlives_its_row(self):
+        """And that of what improves it, also when other realms keep it after that."""
+        kinds = [ITEMS[row].improve(list(UNLOCKS)) for row in list(ITEMS)[::40]]
+        world, keeper = self.begin()
+        for kind in kinds:
+            world.accounts[0].chosen.inventory.receive(Item(kind))
+        self.end(keeper)
+        self.assertTrue(any(kind.improved for kind in kinds))
+        for dropped in ITEMS, UNLOCKS, {}, {}:
+            with unittest.mock.patch.dict(dropped, clear=True):
+                world, keeper = self.begin()
+                self.assertEqual([item.kind for item in world.accounts[0].chosen.inventory.items if isinstance(item.kind, MatchKind)], kinds)
+                self.end(keeper)
+
     def test_all_that_players_have_done_comes_back(self):
         """Whatever a character, an account or a guild keeps is changed here, and compared one by one."""
         hero, friend, account = Character("Hero"), Character("Friend"), Account("tests@example.test", "secret")
