@@ -32,19 +32,17 @@ def open_private(path, flags):
 class Keeper:
     def __init__(self, world, path):
         """Only one realm at a time does so at a path. What stands there is nobody else's business: it logs players in."""
-        if path.is_symlink():           # to another disk, say, without which the realm doesn't start
-            path = path.resolve(strict=True)
+        path = path.resolve(strict=path.is_symlink())       # to another disk, say, without which the realm doesn't start
         self.world, self.path, self.new, self.is_kept = world, path, path.with_name(f'{path.name}.new'), True
         path.parent.mkdir(parents=True, exist_ok=True)
-        lock = path.with_name(f'{path.name}.lock')
-        for file in path, self.new, lock, *path.parent.glob(f'{path.name}.unreadable-*'):
+        self.lock_path = path.with_name(f'{path.name}.lock')
+        for file in path, self.new, self.lock_path, *path.parent.glob(f'{path.name}.unreadable-*'):
             with contextlib.suppress(OSError):          # most aren't there
                 file.chmod(0o600)
-        self.lock = open(lock, 'w', opener=open_private)
         try:
-            fcntl.flock(self.lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+            self.lock = self.take_lock('w')
         except BlockingIOError:
-            self.path = None
+            self.path = self.lock = None
             warn('Another realm runs, and keeps what its players have. This one forgets it.')
         else:
             self.await_copy()
@@ -52,6 +50,11 @@ class Keeper:
                 if not path.is_file():          # of a pipe, the realm would wait for the end
                     raise OSError(f'{path} is no file, so what players have can not be kept there')
                 self.load()
+
+    def take_lock(self, mode):
+        lock = open(self.lock_path, mode, opener=open_private)
+        fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+        return lock
 
     def await_copy(self):
         """Of a realm that was killed while it saved: soon it has written what players had then."""
@@ -183,12 +186,20 @@ class Keeper:
         return next(place for place in places if not place.exists())
 
     def follow_lock(self):
-        """Somebody may have moved the files, or their folder, while everybody plays."""
+        """Somebody may have moved the files, or their folder, while everybody plays: into the trash, say. Where they were deleted, another
+        realm may have begun since, whose players would lose all."""
+        if not os.fstat(self.lock.fileno()).st_nlink:
+            if self.lock_path.exists():
+                raise OSError(f'the files were deleted, and {self.path} belongs to another realm now')
+            deleted, self.lock = self.lock, self.take_lock('x')
+            return deleted.close()
         lock = Path(f'/proc/self/fd/{self.lock.fileno()}')
-        with contextlib.suppress(OSError):          # it was deleted
+        with contextlib.suppress(OSError):          # this system doesn't say where it is
             place = lock.readlink()
-            if place.samefile(lock):
+            if place != self.lock_path and place.samefile(lock):
+                self.lock_path = place
                 self.path, self.new = place.with_name(self.path.name), place.with_name(self.new.name)
+                warn(f'Somebody has moved the files of what players have. From now on it is kept in {self.path}')
 
     def begin_file(self):
         """Which is locked until it has taken the former one's place."""

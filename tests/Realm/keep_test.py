@@ -68,7 +68,7 @@ class Kept(unittest.TestCase):
     def begin(self, described=PROJECT / "realm/world.toml"):
         world = World(described)
         keeper = Keeper(world, self.path)
-        self.addCleanup(keeper.lock.close)
+        self.addCleanup(lambda: keeper.lock and keeper.lock.close())
         return world, keeper
 
     def end(self, keeper):
@@ -452,8 +452,32 @@ class Kept(unittest.TestCase):
             for file in (self.folder / "other").iterdir():
                 file.rename(folder / file.name)
             world.accounts[0].characters[0].name = name
-            keeper.save()
+            with unittest.mock.patch("keep.warn") as warn:
+                keeper.save()
+                keeper.save()
             self.assertEqual([name in (folder / "players").read_text(), *self.folder.glob("realm")], [True])
+            warn.assert_called_once()
+            self.assertIn(str(folder / "players"), *warn.call_args.args)
+
+    def test_what_is_deleted_while_everybody_plays_is_written_anew(self):
+        """But not over what another realm keeps there since."""
+        keeper = self.begin()[1]
+        keeper.save()
+        for _ in range(2):
+            for file in self.folder.iterdir():
+                file.unlink()
+            keeper.save()
+            self.assertTrue(keeper.is_kept and self.path.exists())
+        for file in self.folder.iterdir():
+            file.unlink()
+        other = self.begin()[1]
+        other.world.accounts.append(Account("ada@example.test"))
+        for ends in other.save, other.lock.close:
+            ends()
+            with unittest.mock.patch("keep.warn") as warn:
+                keeper.save(is_last=True)
+            self.assertIn("another realm", *warn.call_args.args)
+            self.assertIn("ada@example.test", self.path.read_text())
 
     def test_nobody_else_reads_the_files(self):
         """Not even those of a realm that let them."""
