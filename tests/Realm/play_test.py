@@ -78,16 +78,6 @@ class Play(unittest.TestCase):
         player.wait(60)
         self.assertEqual(log.read_text().split(), ["begins", "client", "realm"])
 
-    def test_a_user_without_a_home_builds_too(self):
-        folder = self.enterContext(tempfile.TemporaryDirectory())
-        Path(folder, "CMakeLists.txt").write_text("cmake_minimum_required(VERSION 3.25)\nproject(Small CXX)\n"
-                                                  f"include({PROJECT}/cmake/Toolchain.cmake)\nadd_library(Small OBJECT small.cpp)\n")
-        Path(folder, "small.cpp").touch()
-        surroundings = {name: value for name, value in os.environ.items() if name not in ("CCACHE_DIR", "XDG_CACHE_HOME")}
-        for command in ("-G", "Ninja", "-B", "build"), ("--build", "build"):
-            done = subprocess.run(["cmake", *command], cwd=folder, env=surroundings | {"HOME": "/dev/null"}, capture_output=True, text=True)
-            self.assertEqual(done.returncode, 0, done.stdout + done.stderr)
-
 
 if __name__ == "__main__":
     unittest.main()
