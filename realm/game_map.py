@@ -16,6 +16,7 @@ SIDE = 64                   # cells of each map, in both directions
 BAND = 16                   # rows that are packed together
 STEP = 0.5                  # seconds between two looks around
 FAR = 8                     # cells that one sees in each direction
+LINE = 0.25                 # what is drawn in one message is so much to see as a part of a signal
 MARKET = 450.0              # how far apart signs are, at least
 
 FESTIVAL, FIREWORKS = 900, 300          # seconds, from one to the next, and how long each lasts
@@ -108,6 +109,7 @@ class Maps(Person):
     async def draw(self, stroke, cells):
         """A single point is a signal."""
         expect(self.party, 'there is nobody to see it')
+        self.need_attention(1 if len(cells) == 1 else LINE)
         if len(cells) == 1:
             self.party.tell('CompassPing', cells[0], self.number)
         elif cells:

@@ -9,6 +9,7 @@ from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Refused, carry_out
 from game import GameConnection
+from game_map import Maps
 from inventory import Item, Kind
 from log import Log
 from place import Agent
@@ -40,15 +41,16 @@ class Talks(PlayersTest):
                     lambda: hero.chat("/invite Old Friend", 0), lambda: hero.invite_player(friend.agent.id),
                     lambda: hero.invite_by_name(friend.name), lambda: hero.ask_agent_to_trade(friend.agent.id),
                     lambda: hero.invite_into_guild(1, friend.name, GuildInvitationKind.MEMBER),
-                    lambda: hero.set_guild_message(1, "Buy"), lambda: hero.ask_to_join(friend.party.id)):
+                    lambda: hero.set_guild_message(1, "Buy"), lambda: hero.ask_to_join(friend.party.id),
+                    lambda: Maps.draw(hero, 1, [5]), lambda: Maps.draw(hero, 1, [5, 6])):
             hero.ticket.account.heard_until = 0
             heard = []
-            for _ in range(3 * MOST_HEARD):
+            for _ in range(5 * MOST_HEARD):
                 hero.party.end_invitations(), hero.end_trade(), hero.guild.invited.clear(), hero.party.asked.clear()
                 await carry_out(hero, ask())
                 found = [message for message, *_ in (*hero.told, *friend.told)
                          if message in ("ChatPlayerLine", "PartyInvitationReceived", "TradeAsked", "GuildInvitation", "GuildMessage",
-                                     "SearchAsked")]
+                                        "SearchAsked", "CompassPing", "CompassDrawing")]
                 heard.append(bool(found))
                 hero.told.clear(), friend.told.clear()
             self.assertTrue(heard[0])
