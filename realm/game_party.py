@@ -304,7 +304,7 @@ class Parties(Person):
                    if person is not self and self.ticket.party and person.ticket.party == self.ticket.party)
         hosts = next(company, None)
         if hosts and hosts.size + self.party.size <= MOST:
-            others = list(hosts.players) if self.ticket.lost_at and self.ticket.account.takes_attention() else ()
+            others = list(hosts.players) if self.ticket.lost_at and self.ticket.account.makes_news() else ()
             for player in others:
                 player.tell(ChatChannel.NOTICE, coded.text(TEXT_IS_BACK, self.name))
             hosts.absorb(self.party, self.ticket.leads and hosts.number == self.ticket.party)       # they may have joined others
@@ -327,10 +327,10 @@ class Parties(Person):
 
     def tell_of_leaving(self, how=TEXT_HAS_LEFT_PARTY):
         """Before it: those who stay hear of it, and who leads them then. Not each time of somebody who comes and goes without end; who is
-        sent away, perhaps for talking so much, was invited before."""
+        sent away was invited before."""
         others = [player for player in self.party.players if player is not self] if self.party else []
         others.sort(key=lambda player: player.only_follows)
-        is_heard = others and (how == TEXT_IS_NOT_IN_PARTY_ANY_MORE or self.ticket.account.takes_attention())
+        is_heard = others and (how == TEXT_IS_NOT_IN_PARTY_ANY_MORE or self.ticket.account.makes_news())
         for player in others if is_heard else ():
             player.tell(ChatChannel.NOTICE, coded.text(how, self.name))
             if self.party.leader is self and len(others) > 1:
@@ -501,7 +501,7 @@ class Parties(Person):
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
         self.party.show_start(self.party.players)
         stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]
-        for player in self.party.players if self.ticket.account.takes_attention(len(stay)) else [self]:
+        for player in self.party.players if self.ticket.account.makes_news(len(stay)) else [self]:
             for name in stay:
                 player.tell(ChatChannel.GAME, coded.text(TEXT_STAYS_OUT_OF_BATTLES, name))
 

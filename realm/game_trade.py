@@ -16,7 +16,7 @@ from person import Person
 from shared import read_table
 from texts import (TEXT_AGREES_TO_TRADE, TEXT_ARENA_ISLAND, TEXT_BAGS_ARE_FULL, TEXT_BATTLES, TEXT_I_AM_WITH_YOU,
                    TEXT_I_COME_ALONG, TEXT_OTHER_PURSE_IS_FULL, TEXT_PURSE_IS_FULL, TEXT_SKILL_POINT_IS_MISSING,
-                   TEXT_TOURNAMENT_IS_ELSEWHERE, TEXT_TOURNAMENT_IS_HERE, TEXT_TRADES_WITH_OTHER)
+                   TEXT_TOO_MUCH_AT_ONCE, TEXT_TOURNAMENT_IS_ELSEWHERE, TEXT_TOURNAMENT_IS_HERE, TEXT_TRADES_WITH_OTHER)
 from words import ChatChannel, DealKind, DealRefusal, LessonFlags, ServiceKind, StorageFlags, TradeResult
 
 MOST_UNSEEN = 100       # changes of an offer that a client hasn't heard of yet
@@ -210,7 +210,8 @@ class Trades(Person):
             return self.answer_trade(False)
         if own.is_accepted:
             return self.answer_trade(True)
-        if not self.takes_attention():          # the other one reads of it, or why it fails
+        if not self.ticket.account.makes_news():        # the other one reads of it, or why it fails
+            self.tell_why_not(TEXT_TOO_MUCH_AT_ONCE)
             return self.answer_trade(False)
         own.is_accepted = True
         if not other.is_accepted:

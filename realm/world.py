@@ -210,7 +210,7 @@ class Guild:
 
 
 class Account:
-    heard_until = 0.0       # others read for so long what its characters say, by time.monotonic()
+    heard_until = told_until = 0.0      # others read for so long what its characters say, or what is told of them, by time.monotonic()
 
     def __init__(self, name='', password='', character=(), region=AccountRegion.JAPAN, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):
@@ -242,13 +242,18 @@ class Account:
     def list_features(self):
         return struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, self.slots, AccountFeature.RENAMES, self.renames)
 
-    def takes_attention(self, lines=1):
+    def takes_attention(self, lines=1, until='heard_until'):
         """Whether others still hear so much of it: else one could fill their chats and screens."""
         now = time.monotonic()
-        heard_until = max(self.heard_until, now) + lines * PAUSE
+        heard_until = max(getattr(self, until), now) + lines * PAUSE
         is_heard = heard_until <= now + MOST_HEARD * PAUSE
-        self.heard_until = heard_until if is_heard else self.heard_until
+        if is_heard:
+            setattr(self, until, heard_until)
         return is_heard
+
+    def makes_news(self, lines=1):
+        """The same for what the realm tells of it: others have to know that somebody leaves, however much that one has said."""
+        return self.takes_attention(lines, 'told_until')
 
     @property
     def chosen(self):

@@ -8,6 +8,7 @@ from players import Client, PlayersTest, read     # it finds the realm, too
 from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Refused, carry_out
+from game_trade import Trade
 from match import TEAMS
 from shared import read_table
 from words import FriendStatus
@@ -175,6 +176,21 @@ class Parties(PlayersTest):
         await self.friend.expel_player(third.number)
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Third is no longer in the party."])
         self.assertEqual([read(text) for text, in third.take("TextPiece")], ["You are no longer in the party."])
+
+    async def test_who_has_talked_too_much_leaves_and_trades_like_others(self):
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        for person in friend, third:
+            hero.party.absorb(person.party)
+        while hero.ticket.account.takes_attention():
+            pass
+        Trade(hero, friend)
+        await friend.submit_offer(0), await hero.submit_offer(0)
+        friend.told.clear()
+        await hero.accept_trade()
+        await hero.cancel_trade()
+        await hero.go_alone()
+        self.assertEqual([read(text) for text, in friend.take("ChatPiece")],
+                         ["Hero agrees to the trade.", "Hero has left the party.", "You lead the party now."])
 
     async def test_those_who_stay_hear_when_who_led_them_is_back_and_does_so_again(self):
         third = Client(self.realm, self.place, "Third")

@@ -231,7 +231,7 @@ class Trades(PlayersTest):
             heard = friend.take("ChatPiece") + friend.take("TradePartnerLacksRoom")
             self.assertIn(len(heard), range(1, MOST_HEARD + 1))
             await hero.cancel_trade()
-            hero.ticket.account.heard_until = 0
+            hero.ticket.account.told_until = 0
 
     async def test_an_offer_counts_as_seen_when_the_client_has_heard_of_it(self):
         """However long the line holds that up."""
