@@ -12,7 +12,7 @@ import socket
 import struct
 import sys
 import time
-from collections import Counter
+from collections import Counter, deque
 
 import ciphers
 import log
@@ -83,9 +83,7 @@ MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given u
 MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
 MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
 
-# Lines that a server lets in before everybody else has their turn, and that wait for it: each takes some of the realm's time, and
-# somebody may call without end, and hang up at once.
-LET_IN, MOST_WAITING = 1, 128
+TAKEN = 64                  # lines that a server takes before everybody else has their turn, which costs little
 
 # What can go wrong at any step.
 FAULTS = ('delay', 'cut', 'silence')
@@ -144,12 +142,52 @@ def find_owner(line):
     return user if file else None       # also if they say nothing more
 
 
-async def open_server(host, port, serve):
-    """Python has one number for both limits."""
-    line = socket.create_server((host, port))
-    server = await asyncio.start_server(serve, sock=line, limit=MOST_ASKED, backlog=LET_IN)
-    line.listen(MOST_WAITING)
-    return server
+class Server:
+    """Lets in one line of each address in turn, and everybody else has theirs in between, as each takes some of the realm's time: somebody
+    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here."""
+    def __init__(self, host, port, serve):
+        self.line = socket.create_server((host, port), backlog=socket.SOMAXCONN)
+        self.line.setblocking(False)
+        self.serve, self.loop = serve, asyncio.get_running_loop()
+        self.waiting, self.has_some = {}, asyncio.Event()       # lines by their addresses
+        self.task = self.loop.create_task(self.let_in())
+        self.listen()
+
+    def close(self):
+        self.task.cancel()
+        self.loop.remove_reader(self.line)
+        self.line.close()
+
+    def listen(self):
+        self.loop.add_reader(self.line, self.take_calls)
+
+    def take_calls(self):
+        try:
+            for _ in range(TAKEN):
+                line, (address, _) = self.line.accept()
+                lines = self.waiting.setdefault(address, deque())
+                if len(lines) < MOST_LINES:
+                    lines.append(line)
+                    self.has_some.set()
+                else:
+                    line.close()
+        except (BlockingIOError, ConnectionError):          # these were all, or one is gone
+            pass
+        except OSError:         # there is no room for more
+            self.loop.remove_reader(self.line)
+            self.loop.call_later(1, self.listen)
+
+    async def let_in(self):
+        while await self.has_some.wait():
+            for address, lines in list(self.waiting.items()):
+                line = lines.popleft()
+                if not lines:
+                    del self.waiting[address]
+                ends = asyncio.StreamReaderProtocol(asyncio.StreamReader(limit=MOST_ASKED), self.serve)
+                with contextlib.suppress(OSError):          # that one is gone
+                    await self.loop.connect_accepted_socket(lambda ends=ends: ends, line)
+            if not self.waiting:
+                self.has_some.clear()
 
 
 class Connection:

@@ -84,9 +84,9 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             place=lambda map, district=None: self.realm.places.setdefault(map.id, Place(map)))
         self.ports, self.serving = {}, set()
         for kind in AuthenticationConnection, GameConnection, FileConnection:
-            server = await connection.open_server("127.0.0.1", 0, lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)))
+            server = connection.Server("127.0.0.1", 0, lambda *ends, kind=kind: self.serve(kind(self.realm, *ends)))
             self.addCleanup(server.close)
-            self.ports[kind] = server.sockets[0].getsockname()[1]
+            self.ports[kind] = server.line.getsockname()[1]
 
     async def asyncTearDown(self):
         for line in self.serving:
@@ -220,20 +220,23 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                              connection.ask_for_line(*other.getpeername(), *other.getsockname()))
 
     async def test_who_calls_without_end_leaves_others_their_turns(self):
-        turn, let_in = 0, Counter()
+        """Also those who call after that."""
+        turn, let_in = 0, []
 
         def serve(reader, writer):
-            let_in[turn] += 1
+            let_in.append((turn, writer.get_extra_info("peername")))
             writer.close()
 
-        server = await connection.open_server("127.0.0.1", 0, serve)
+        server = connection.Server("127.0.0.1", 0, serve)
         self.addCleanup(server.close)
-        for _ in range(100):
-            socket.create_connection(server.sockets[0].getsockname(), timeout=10).close()
-        while let_in.total() < 100:
+        for _ in range(300):
+            socket.create_connection(server.line.getsockname(), timeout=10).close()
+        newcomer = self.enterContext(socket.create_connection(server.line.getsockname(), 10, ("127.0.0.2", 0))).getsockname()
+        while len(let_in) <= 300:
             await asyncio.sleep(0)
             turn += 1
-        self.assertLess(max(let_in.values()), 5)
+        self.assertLess(max(Counter(turn for turn, _ in let_in).values()), 5)
+        self.assertLess([caller for _, caller in let_in].index(newcomer), 30)
 
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         """And its user only, whoever may change what that user makes."""
