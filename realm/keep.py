@@ -62,17 +62,28 @@ class Keeper:
             fcntl.flock(file, fcntl.LOCK_EX)
 
     def load(self):
-        text = self.path.read_bytes()       # or else the realm doesn't start: what a disk or another owner withholds is there
+        text, strays = self.path.read_bytes(), []       # or else the realm doesn't start: what a disk or another owner withholds is there
         gc.disable()                        # it would look through all that has been read so far, again and again
         try:
-            self.take_over(*ledger.read(text))
+            self.take_over(*ledger.read(text, strays))
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())
             warn(f'What players had can\'t be read, so all begin anew. It is kept in {aside}. The reason: {reason!r}')
+        else:
+            self.leave_out(strays, text)
         finally:
             gc.freeze()                     # most of it stays as long as the realm, which would stand still for each look through it
             gc.enable()
+
+    def leave_out(self, strays, text):
+        """Who plays on keeps the file, so there is a copy for whoever mends the rest."""
+        if strays:
+            aside = self.find_place_aside()
+            with open(aside, 'xb', opener=open_private) as file:
+                file.write(text)
+            for stray in strays:
+                warn(f'This can\'t be read, so it is left out. It is kept in {aside}: {stray}')
 
     def take_over(self, accounts, guilds, described):
         """What the world's file says anew of an account or a guild counts; all else is as players have left it. The file speaks of an

@@ -8,13 +8,13 @@ ones, too.
 import io
 import json
 import pickle
-from functools import cache
+from functools import cache, cached_property
 
 from game_equipment import MatchKind
 from game_map import SIDE
 from inventory import KINDS, Container, Inventory, Item, Kind, armour
 from words import ItCliContainerKind
-from world import Account, Character, Guild
+from world import Account, Character, Guild, explain
 
 FORM = 1                    # the number of this one
 encode = json.JSONEncoder(check_circular=False).encode
@@ -35,16 +35,35 @@ class Record:
         return {name: write(values[attribute]) if write else values[attribute]
                 for name, attribute, write in self.written} | values.get('unknown', {})
 
+    @cached_property
+    def plain(self):
+        """How somebody new is written."""
+        return self.write(self.make())
+
     def read(self, written):
         """What an older file doesn't say is as it is for somebody new. What a newer one says besides is kept for the next."""
-        thing = self.make()
+        thing, called = self.make(), str(written.get('name', ''))
         for name, (attribute, read) in self.fields.items():
             if name in written:
                 value = written.pop(name)
-                vars(thing)[attribute] = read(value) if read else value
+                try:
+                    vars(thing)[attribute] = read(value) if read else check_value(value, self.plain[name])
+                except Exception as reason:
+                    reason.add_note(f'"{name}"')
+                    reason.add_note(called)
+                    raise
         if written:
             thing.unknown = written
         return thing
+
+
+def check_value(value, plain):
+    """Somebody may have typed another one."""
+    is_number, types = isinstance(plain, int), list if isinstance(plain, tuple) else type(plain)
+    is_right = isinstance(value, int) and 0 <= value < 1 << 32 if is_number else plain is None or isinstance(value, types)
+    if not is_right:
+        raise ValueError(f'{encode(value)} can\'t stand where others have something like {encode(plain)}')
+    return value
 
 
 def by_number(read=None):
@@ -54,6 +73,14 @@ def by_number(read=None):
 
 def read_rows(rows):
     return [tuple(row) if isinstance(row, list) else row for row in rows]
+
+
+def read_described(described):
+    """All accounts are compared with it."""
+    if check_value(described, {}):
+        for each in described, *check_value(described.get('character', []), []):
+            each['name'].lower()
+    return described
 
 
 def write_kind(kind):
@@ -112,7 +139,7 @@ def write_inventory(inventory):
 
 def read_inventory(written):
     inventory = Inventory()
-    inventory.gold, inventory.stored, inventory.active = written['gold'], written['stored'], written['active']
+    inventory.gold, inventory.stored, inventory.active = (check_value(written[name], 0) for name in ('gold', 'stored', 'active'))
     inventory.containers = {}
     for each in written['containers']:
         bag = each['bag'] and ITEM.read(each['bag'])
@@ -128,7 +155,7 @@ def read_inventory(written):
 
 SAME = None, None
 BYTES = lambda value: bytes(value).hex(), bytes.fromhex
-SET = sorted, set
+SET = sorted, lambda values: {*map(int, values)}
 ROWS = None, read_rows
 NUMBERED = None, by_number()
 INVENTORY = write_inventory, read_inventory
@@ -161,7 +188,8 @@ CHARACTER = Record(
 
 ACCOUNT = Record(
     Account,
-    ('name described region agreed confirmed card banned reason slots renames renamed offers played personal_data friends ignored_by', *SAME),
+    ('name region agreed confirmed card banned reason slots renames renamed offers played personal_data friends ignored_by', *SAME),
+    ('described', None, read_described),
     ('credential block settings', *BYTES),
     ('skills improvements', *SET),
     ('mercenaries style_changes', *NUMBERED),
@@ -191,7 +219,22 @@ def write(accounts, guilds, described):
     yield '}\n'
 
 
-def read(text):
+def read_each(record, things, strays):
+    """But for those in which somebody has mistyped something: that would harm others later."""
+    for written in things:
+        called = str(written.get('name'))
+        try:
+            thing = record.read(written)
+            thing.check()
+        except Exception as reason:
+            where = filter(None, reversed(getattr(reason, '__notes__', [called])))
+            strays.append(f'{", ".join(where)}: {explain(reason)}')
+        else:
+            yield thing
+
+
+def read(text, strays):
+    """The second gets the reasons why some are left out."""
     if text.startswith(b'\x80'):
         text = ''.join(write(*read_pickled(text)))
     lists = json.loads(text)
@@ -201,7 +244,9 @@ def read(text):
         KINDS.setdefault(kind['name'], read_kind(kind))
     match_kinds.clear()
     match_kinds.update((find_key(kind), kind) for kind in map(make_kind, lists.get('match_kinds', ())))
-    accounts, guilds = [*map(ACCOUNT.read, lists['accounts'])], [*map(GUILD.read, lists['guilds'])]
+    accounts, guilds = ([*read_each(record, lists[name], strays)] for record, name in ((ACCOUNT, 'accounts'), (GUILD, 'guilds')))
+    if strays and not accounts:
+        raise ValueError(strays[0])
     known, shared = {guild.guid.hex(): guild for guild in guilds}, {}
     for guild in guilds:
         guild.asked = [known[guid] for guid in guild.asked if guid in known]

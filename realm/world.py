@@ -112,9 +112,13 @@ class Character:
 
     def check(self):
         """Whoever plays it would wait without end for what can't be told."""
-        check(*fill('GuildMemberAdd', name=self.name))
+        self.check_name()
         for skill in self.skills:
             read_table('Skill')[skill]
+
+    def check_name(self):
+        """Which others are told."""
+        check(*fill('GuildMemberAdd', name=self.name))
 
     def look_like(self, appearance):
         """Part of how somebody looks is their profession, whatever a client says."""
@@ -238,6 +242,8 @@ class Account:
     def check(self):
         """Nobody could log in."""
         self.list_features()
+        for character in self.characters:
+            character.check_name()
 
     def list_features(self):
         return struct.pack('<4H', AccountFeature.CHARACTER_SLOTS, self.slots, AccountFeature.RENAMES, self.renames)

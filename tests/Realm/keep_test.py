@@ -1,6 +1,7 @@
 """What the realm keeps until it runs again."""
 import asyncio
 import contextlib
+import copy
 import io
 import json
 import os
@@ -335,8 +336,10 @@ class Kept(unittest.TestCase):
         kept = Path(__file__).with_name("kept")
         expected = json.loads((kept / "second").read_text())
         for name in "pickled", "first", "second":
+            strays = []
             with self.subTest(name):
-                found = json.loads("".join(ledger.write(*ledger.read((kept / name).read_bytes()))))
+                found = json.loads("".join(ledger.write(*ledger.read((kept / name).read_bytes(), strays))))
+                self.assertEqual(strays, [])
                 for things in "accounts", "guilds", "described":
                     self.assertEqual(pick(found[things], expected[things]), expected[things])
 
@@ -403,7 +406,7 @@ class Kept(unittest.TestCase):
         bare = account | {"left": account["left"] | {"containers": []}}
         strays = b"damaged", pickle.dumps(([Trap()], [], [])), *(json.dumps(text).encode() for text in (
             {"form": 1, "kinds": [], "accounts": [account], "guilds": [], "described": [{"tag": "nameless"}]},
-            {"form": 1, "kinds": [], "accounts": [account, bare], "guilds": [], "described": []},
+            {"form": 1, "kinds": [], "accounts": [bare], "guilds": [], "described": []},
             {"form": 1000, "kinds": [], "accounts": [account], "guilds": [], "described": []}))
         for number, stray in enumerate(strays, 1):
             with self.subTest(stray[:30]):
@@ -414,6 +417,37 @@ class Kept(unittest.TestCase):
                 self.assertEqual(self.path.with_name(f"players.unreadable-{number}").read_bytes(), stray)
                 self.end(keeper)
         self.assertFalse(trap.exists())
+
+    def test_who_mistypes_one_account_harms_no_other(self):
+        """And reads where that was."""
+        world, keeper = self.begin()
+        world.accounts += [Account("ada@example.test"), Account("bea@example.test")]
+        for account in world.accounts[-2:]:
+            account.characters = [Character(account.name[:3].title())]
+        self.end(keeper)
+        text = json.loads(self.path.read_text())
+        for place, value, told in (
+                (["slots"], "four", 'ada@example.test, "slots": "four" can\'t stand where others have something like 4'),
+                (["slots"], 70000, "ada@example.test: "), (["name"], 5, '5, "name": '), (["described"], None, '"described": null'),
+                (["skills"], ["Lance"], '"skills": .*Lance'), (["characters", 0, "level"], None, '"characters", Ada, "level": null'),
+                (["characters", 0, "name"], "Ada of the long name", "ada@example.test: a text of 20"),
+                (["characters", 0, "inventory", "gold"], "100", '"characters", Ada, "inventory": "100"'),
+                (["characters", 0, "inventory", "containers", 0, "items"], {"0": {"kind": "blde"}}, "there is no 'blde'")):
+            changed = copy.deepcopy(text)
+            part = next(account for account in changed["accounts"] if account["name"] == "ada@example.test")
+            for step in place[:-1]:
+                part = part[step]
+            part[place[-1]] = value
+            self.path.write_text(json.dumps(changed))
+            with self.subTest(told), unittest.mock.patch("keep.warn") as warn:
+                world, keeper = self.begin()
+                warn.assert_called_once()
+                self.assertRegex(*warn.call_args.args, told)
+                aside = max(self.folder.glob("*unreadable*"), key=lambda file: file.stat().st_mtime_ns)
+                self.assertEqual((json.loads(aside.read_text()), aside.stat().st_mode & 0o777), (changed, 0o600))
+                self.assertEqual((world.find_account("ada@example.test"), world.find_character("Bea").name), (None, "Bea"))
+                self.end(keeper)
+                warn.assert_called_once()
 
     def test_what_cannot_be_opened_stays(self):
         """Its owner gives the rights back, say. Nobody waits for a pipe."""
