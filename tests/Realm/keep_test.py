@@ -582,20 +582,31 @@ class Kept(unittest.TestCase):
         self.end(keeper)
         self.assertEqual(self.begin()[0].accounts[0].friends, world.accounts[0].friends)
 
-    def test_whoever_started_the_realm_hears_that_nothing_is_kept(self):
-        """Also where its log says nothing, as that stands on the same full disk, and when somebody has deleted the folder."""
+    def end_realm(self, meanwhile=lambda: None, by=()):
+        """What one answers to whoever has started it, perhaps by something else."""
         settings, network = self.folder / "Ky.ini", f"127.{os.getpid() % 200 + 20}.{os.getpid() // 200 % 250}"
         settings.write_text((PROJECT / "data/settings/Ky.ini").read_text())
         state = self.folder / "state"
+        realm = subprocess.Popen([*by, PROJECT / "realm/run", settings, "--network", network, "--keys", state / "keys.json",
+                                  "--content", self.folder / "none", "--keep", state / "players"], stdout=subprocess.PIPE, text=True)
+        with realm:
+            while "The realm is ready" not in realm.stdout.readline():
+                self.assertIsNone(realm.poll())
+            meanwhile()
+            realm.terminate()
+        return realm.returncode
+
+    def test_whoever_started_the_realm_hears_that_nothing_is_kept(self):
+        """Also where its log says nothing, as that stands on the same full disk, and when somebody has deleted the folder."""
+        state = self.folder / "state"
         for hinder in (state / "players.new").mkdir, lambda: shutil.rmtree(state):
-            realm = subprocess.Popen([PROJECT / "realm/run", settings, "--network", network, "--keys", state / "keys.json",
-                                      "--content", self.folder / "none", "--keep", state / "players"], stdout=subprocess.PIPE, text=True)
-            with realm:
-                while "The realm is ready" not in realm.stdout.readline():
-                    self.assertIsNone(realm.poll())
-                hinder()
-                realm.terminate()
-            self.assertEqual(realm.returncode, load_run().LOSES)
+            self.assertEqual(self.end_realm(hinder), load_run().LOSES)
+
+    def test_a_realm_runs_where_the_system_tells_nothing_of_processes(self):
+        hidden = "unshare", "--map-root-user", "--mount", "sh", "-c", 'mount -t tmpfs none /proc && exec "$0" "$@"'
+        if subprocess.run([*hidden, "true"], capture_output=True).returncode:
+            self.skipTest("nobody may hide that here")
+        self.assertEqual(self.end_realm(by=hidden), 0)
 
     def test_everybody_plays_on_while_the_realm_writes(self):
         """What is kept is how things were as it began, or else what one gives another could be with both or with nobody."""
