@@ -507,7 +507,7 @@ class Crowd:
         """Another realm would have all of it."""
         world = self.realm.world
         kept = "".join(ledger.write(world.accounts, world.guilds, world.described_guilds))
-        assert "".join(ledger.write(*ledger.read(kept.encode()))) == kept, "another realm would have something else"
+        assert "".join(ledger.write(*ledger.read(kept.encode(), []))) == kept, "another realm would have something else"
 
     def tell(self, text):
         number, begin = self.done[-1]

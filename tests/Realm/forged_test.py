@@ -127,7 +127,7 @@ async def try_all(folder, chance, times, faults):
         line.end()
     world = realm.world
     kept = "".join(ledger.write(world.accounts, world.guilds, world.described_guilds))
-    assert "".join(ledger.write(*ledger.read(kept.encode()))) == kept, "another realm would have something else"
+    assert "".join(ledger.write(*ledger.read(kept.encode(), []))) == kept, "another realm would have something else"
     return None
 
 
