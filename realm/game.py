@@ -333,6 +333,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     @answers('TravelToDefault')
     async def travel_home(self, from_event):
+        self.go_home()
+
+    def go_home(self):
         """Out of a guild's hall to where one was before."""
         character, world = self.ticket.character, self.realm.world
         self.travel(world.find_host(self.ticket.map) and character.town or world.find_home(character.chapter).id)

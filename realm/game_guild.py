@@ -9,9 +9,9 @@ from game_talk import QUESTION
 from person import Person
 from texts import (TEXT_ALLIANCE_IS_FULL, TEXT_DECLINES, TEXT_GUILD_HAS_JOINED, TEXT_GUILD_HAS_LEFT, TEXT_GUILD_IS_MEMBER,
                    TEXT_GUILD_IS_NEWCOMER, TEXT_GUILD_IS_OFFICER, TEXT_GUILD_IS_SENIOR, TEXT_GUILD_LEADER_IS_OFFLINE, TEXT_GUILD_LEADS,
-                   TEXT_GUILD_NAME_IS_TAKEN, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY, TEXT_IS_IN_GUILD_ALREADY,
-                   TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER, TEXT_ONLY_LEADING_GUILD_INVITES,
-                   TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
+                   TEXT_GUILD_NAME_IS_TAKEN, TEXT_HAS_LEFT_PARTY, TEXT_IGNORES_YOU, TEXT_IS_IN_ALLIANCE_ALREADY,
+                   TEXT_IS_IN_GUILD_ALREADY, TEXT_NOT_IN_GUILD_ANY_MORE, TEXT_NO_SUCH_GUILD, TEXT_NO_SUCH_PLAYER,
+                   TEXT_ONLY_LEADING_GUILD_INVITES, TEXT_PARTY_IS_INVITED, TEXT_YOU_LEAD_GUILD)
 from world import NAME, TAG, Guild, are_alike
 from words import AgentEventKind as Event, AllianceRank, CharCliPiece, GuildFlags, GuildInvitationKind, GuildRank, GuildResult
 
@@ -166,6 +166,15 @@ class Guilds(Person):
             self.hide_asking(guild)
             self.realm.world.remove_guild(guild)
 
+    def leave_hall(self, guilds):
+        """Of one of these former allies, without those whom the player leads there: clients show the way out to its people only."""
+        host = next((guild for guild in guilds if guild.hall and guild.hall == self.ticket.map.id), None)
+        is_at_home = self.guild and host in self.guild.allies
+        if host and self.party and not (is_at_home or self.has_left or self.only_follows):
+            if self.party.leader is self and len(self.party.players) > 1:
+                self.part(TEXT_HAS_LEFT_PARTY)
+            self.go_home()
+
     @answers('TravelToGuild')
     async def travel_to_hall(self, guid, from_event):
         """Members go, and allies; who leads a party takes its guests along."""
@@ -209,9 +218,10 @@ class Guilds(Person):
         if guild.members[name] >= guild.members[self.name]:
             self.fail(transaction, GuildResult.RANK_TOO_LOW, f'{name} has as high a rank')
         self.dismiss_member(guild, name)
+        self.send('GuildResult', transaction, 0)
         if member := self.realm.world.find_player(name):
             member.notify_for_good(TEXT_NOT_IN_GUILD_ANY_MORE)
-        self.send('GuildResult', transaction, 0)
+            member.leave_hall(guild.allies)
 
     @answers('GuildLeave')
     async def leave_guild(self, transaction):
@@ -220,6 +230,7 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.CANNOT, 'somebody else must lead the guild first')
         self.dismiss_member(guild, self.name)
         self.send('GuildResult', transaction, 0)
+        self.leave_hall(guild.allies)
 
     @answers('GuildSetMessage')
     async def set_guild_message(self, transaction, text):
@@ -363,8 +374,11 @@ class Guilds(Person):
         guild = self.check_rank(LEADER, transaction)
         if guild.allies[0] is guild:
             self.fail(transaction, GuildResult.CANNOT, 'who leads an alliance stays')
+        former = [*guild.allies]
         self.realm.world.leave_allies(guild)
         self.send('GuildResult', transaction, 0)
+        for member in [member for ally in former for member in self.realm.world.find_members(ally)]:
+            member.leave_hall(former)
 
     # ---------------------------------------------------------------------------------------------- new ones
 

@@ -7,6 +7,7 @@ from types import SimpleNamespace
 from players import Client, PlayersTest, read     # it finds the realm, too
 from authentication import AuthenticationConnection
 from connection import Refused, carry_out
+from game import GameConnection
 from game_guild import LEADER, LOWEST, OFFICER
 from words import AgentEventKind, FriendKind, FriendStatus, GuildInvitationKind, GuildRank, GuildResult, TransferKind
 from world import Account, Character, Guild
@@ -48,6 +49,27 @@ class Guilds(PlayersTest):
             await client.transfer_with_block(1, TransferKind.ANYWHERE, no_map, 0, 0, guild)
             ticket = [*world.tickets.values()][-1]
             self.assertEqual((ticket.map.id, ticket.on_mission), (2, False), "who was there comes back to the town from before")
+
+    async def test_whoever_is_no_longer_at_home_in_a_hall_leaves_it(self):
+        """And nobody else: clients show the way out to its people only."""
+        world, self.realm.game_address = self.realm.world, ("127.0.0.4", 6112)
+        hero, friend, third = self.hero, self.friend, Client(self.realm, self.place, "Third")
+        for person, guild in (hero, "Ropes"), (third, "Knots"):
+            await person.found_guild(0, guild, guild[:4])
+        hall, hosts, allies = world.maps[468], hero.guild, third.guild
+        world.find_host(hall).hall, hosts.hall, hosts.members[friend.name] = 0, hall.id, LOWEST
+        hosts.allies.append(allies)
+        allies.allies = hosts.allies
+        people = hero, friend, third
+        for person in people:
+            person.ticket.map, person.shown, person.ticket.character.town = hall, b"", 2
+        friend.party.absorb(hero.party)
+        with unittest.mock.patch.multiple(Client, create=True, **{name: getattr(GameConnection, name) for name in ("go_home", "travel", "transfer")}):
+            for deed, leaves, goes_to in (
+                    (lambda: hero.expel(1, friend.name), friend, 2), (lambda: third.leave_alliance(1), third, 2),
+                    (lambda: hero.leave_guild(1), hero, world.find_home(1).id)):          # with whom it ends
+                await deed()
+                self.assertEqual([(person, map) for person in people for _, _, _, map, *_ in person.take("TransferOrder")], [(leaves, goes_to)])
 
     @unittest.mock.patch("world.MOST_HEARD", 10 ** 6)
     async def test_all_know_the_ranks_in_their_guild(self):
