@@ -251,6 +251,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         self.show_mission()         # objectives from before would be those of the last map
         self.party.unite_missions()
         self.show_tournaments()     # now there is a place for the notice
+        self.offer_again()
         if self.party.start:        # the others have pressed "Enter" already
             self.party.show_start([self])
         if self.ticket.is_worn_out:

@@ -231,6 +231,11 @@ class Skills(Person):
         self.send('SkillCaptureListB', [fallen.id])
         self.send('SkillCaptureOffer')
 
+    def offer_again(self):
+        """What one hasn't chosen from before the line broke, say."""
+        skills, self.captured = self.captured, ()
+        self.offer_skills(SimpleNamespace(id=self.agent.id, skills=skills))
+
     @command('capture')
     def offer_by_command(self):
         """skills, as if somebody who used them had fallen"""

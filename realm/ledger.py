@@ -175,7 +175,7 @@ PLAIN_ITEM = {name: value for name, value in ITEM.write(ITEM.make()).items() if 
 CHARACTER = Record(
     lambda: Character(''),
     ('name described map profession secondary_profession level chapter appearance owns gold skills status experience skill_points '
-     'earned_points followed title company pet left_at town on_mission wins streak visibility', *SAME),
+     'earned_points followed title company pet left_at town on_mission wins streak visibility captured', *SAME),
     ('block summary preferences', *BYTES),
     ('books', *SET),
     ('items bar henchmen', *ROWS),

@@ -44,7 +44,6 @@ class Person:
     number = 0              # on this map
     shown = b''             # by a client, to come in
     deed = None             # what one is about to do
-    captured = ()           # skills of which one may learn one
     declined = frozenset()  # those that one didn't want, on this map
     morale = USUAL_MORALE   # on missions
     is_on_mission = False
@@ -58,6 +57,15 @@ class Person:
     @property
     def name(self):
         return self.ticket.character.name
+
+    @property
+    def captured(self):
+        """Skills of which one may learn one."""
+        return self.ticket.character.captured
+
+    @captured.setter
+    def captured(self, skills):
+        self.ticket.character.captured = skills
 
     @property
     def has_rested(self):

@@ -85,6 +85,7 @@ class Character:
         self.skill_points = self.earned_points = 2      # those that trainers haven't had yet, and all
         self.quests = {}             # True once they are done
         self.is_greeted = self.is_advised = False       # in this session
+        self.captured = ()           # skills of which it may learn one
         self.books = set()           # rows of Book.txt that it has handed in
         self.followed = 0            # the quest that the compass leads to
         self.title = 0               # the tier that others see; 0 for none

@@ -164,7 +164,7 @@ class Kept(unittest.TestCase):
                 name="Heroine", map=2, profession=3, secondary_profession=4, level=7, chapter=2, appearance=99, items=((4031, 3),),
                 owns=("blade",), gold=5, skills=(1, 2), status=107, block=bytes(range(16)), summary=b"summary",
                 bar=[(2, 0), (1, 1)], ranks={3: 4}, experience=5000, skill_points=6, earned_points=9, quests={1: True, 2: False},
-                books={3}, followed=2, title=3, seen={1: 0b110000}, company=[28, 2], pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, preferences=b"preferences",
+                books={3}, followed=2, title=3, seen={1: 0b110000}, company=[28, 2], pet="wolf", left_at=7, town=3, on_mission=True, deeds={4: 9}, wins=2, streak=1, unused={2: 0b101}, visibility=0x0F, captured=(7, 8), preferences=b"preferences",
                 henchmen=(("Wen", 420050, 6, 10),), hero_gear={4: gear}, hero_bars={4: [1, 2, 0, 0, 0, 0, 0, 0]}, hero_professions={4: 5},
                 modes={(4, False): 2}, inventory=inventory, described="Test Hero")),
             (account, dict(

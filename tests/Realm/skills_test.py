@@ -2,7 +2,7 @@
 import asyncio
 import unittest
 
-from players import PlayersTest, read     # it finds the realm, too
+from players import Client, PlayersTest, read     # it finds the realm, too
 import coded
 import mastery
 from connection import carry_out
@@ -63,6 +63,18 @@ class Skills(PlayersTest):
         hero.unplaced = 7                           # the player has dragged it there while the window asked
         await hero.choose_place(5)
         self.assertEqual([skill for skill, _ in character.bar], [*own[:3], own[5], own[4], 7, *own[6:]])
+
+    async def test_whoever_loses_the_line_can_still_choose(self):
+        hero, wolf = self.hero, self.bring_wolf()
+        wolf.skills = [7, 8]
+        hero.offer_skills(wolf)
+        back = Client(self.realm, self.place, "Hero")
+        back.ticket.character = hero.ticket.character
+        back.offer_again()
+        self.assertEqual((back.take("SkillCaptureListA"), len(back.take("SkillCaptureOffer"))), ([([7, 8],)], 1))
+        await back.capture(7)
+        back.offer_again()
+        self.assertEqual(back.take("SkillCaptureOffer"), [])
 
     async def test_declined_skills_are_offered_to_who_goes_for_them(self):
         """And not whenever one strikes back."""
