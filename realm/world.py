@@ -647,10 +647,19 @@ class World:
             if guest and guest.party:           # whoever still loads a map is told of all invitations then
                 guest.send('GuildInvitationRemove', guild.guid, GuildInvitationKind.MEMBER)
                 guest.show_invitation(guild)        # which tells who asks
+        self.forget_name(former)
         for client, kind in listed:
-            client.send('AuthFriend', 0, FriendKind.NONE, former)
             client.send('AuthFriend', 0, kind, name)
             client.send(*self.describe_friend(name))
+        for player in self.find_players_of(account):
+            for ally in [ally for ally in player.heroes if ally.hero.character is character]:       # that is called so from now on
+                player.dismiss(ally)
+                player.add(ally.hero.id)
+
+    def forget_name(self, name):
+        """Which belongs to nobody now. Clients also list whom they have met, which nobody else knows."""
+        for client in self.clients:
+            client.send('AuthFriend', 0, FriendKind.NONE, name)
 
     def delete(self, account, character):
         """Who ignores that player does so by the name of another character then, or of the next one."""
@@ -669,8 +678,7 @@ class World:
         for client in self.clients:
             if client.character is character:
                 client.character = None         # also another one's, that would still play it
-            if character.name in client.account.friends:
-                client.send('AuthFriend', 0, FriendKind.NONE, character.name)
+        self.forget_name(character.name)
         for other in self.accounts:
             if other.friends.pop(character.name, None) == FriendKind.IGNORED:
                 account.ignored_by.append(other.block.hex())

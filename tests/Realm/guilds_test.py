@@ -308,9 +308,10 @@ class Guilds(PlayersTest):
         guild.allies = other.allies = [guild, other]
         world.guilds, other_account = [guild, other], world.accounts[0]
         account.played, other_account.friends = "Ana", {"Ana": 1}
-        friend = unittest.mock.Mock(account=other_account, character=None)
-        world.clients, other.invited = [friend], {"Ana": "Ben", "Ben": "Ana"}
+        friend, mate = (unittest.mock.Mock(account=each, character=None) for each in (other_account, Account()))
+        world.clients, other.invited = [friend, mate], {"Ana": "Ben", "Ben": "Ana"}
         world.rename(account, ana, "Anna")
+        mate.send.assert_called_once_with("AuthFriend", 0, FriendKind.NONE, "Ana")          # whom its client may list as met
         self.assertEqual((account.played, other_account.friends, other.invited), ("Anna", {"Anna": 1}, {"Anna": "Ben", "Ben": "Anna"}))
         self.assertEqual([call.args for call in friend.send.call_args_list], [
             ("AuthFriend", 0, FriendKind.NONE, "Ana"), ("AuthFriend", 0, FriendKind.FRIEND, "Anna"),

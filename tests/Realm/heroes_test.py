@@ -148,9 +148,12 @@ class Heroes(PlayersTest):
         self.assertIsNone(hero.find_mercenary(stays))
 
     async def test_a_mercenary_whom_another_client_deletes_leaves_with_nothing_of_the_player(self):
+        """And is called as that one has renamed her before."""
         hero, account, sister = self.hero, Account(), Character("Sister")
         hero.ticket.account, account.characters, account.mercenaries = account, [hero.ticket.character, sister], {FIRST_MERCENARY: "Sister"}
         hero.add(FIRST_MERCENARY)
+        self.realm.world.rename(account, sister, "Twin")
+        self.assertEqual([(ally.hero.name, ally.agent.name) for ally in hero.heroes], [("Twin", "Twin")])
         agent, blade = hero.heroes[0].agent.id, hero.own("blade")
         self.realm.world.delete(account, sister)
         with self.assertRaises(Refused):
