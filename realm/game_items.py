@@ -77,7 +77,7 @@ class Items(Person):
         """Of the player, or of a hero."""
         agent = agent or self.agent
         if agent.id in self.place.agents:
-            self.place.tell(*self.place.clothes(agent))
+            self.place.show_clothes(agent)
             if self.ticket.character.chapter == 0:          # what those wear who are for matches does more
                 self.grow(agent)
                 self.place.tell(*self.place.show_changes(agent, {'rate': 0}))
@@ -172,7 +172,8 @@ class Items(Person):
         character.visibility = character.visibility & ~mask | bits & mask
         self.send('VisibilityFlags', character.visibility & mask, mask)
         if self.agent.id in self.place.agents:
-            self.place.tell(('AgentEmblemShown', self.agent.id, self.agent.shows(CharCliPiece.CAPE)), *self.place.clothes(self.agent))
+            self.place.tell(('AgentEmblemShown', self.agent.id, self.agent.shows(CharCliPiece.CAPE)))
+            self.place.show_clothes(self.agent)
 
     # ---------------------------------------------------------------------------------------------- used
 

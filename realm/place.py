@@ -33,6 +33,7 @@ FAR = 1_000_000                 # no map reaches so far
 QUEUE = range(30, 480, 30)      # so much further back one waits behind others where nobody has it
 STRIDE = 10                     # units, by which one looks along a way
 LEANS = 40                      # so much further apart one speaks across a bench
+SEWS = 2000                     # milliseconds, in which others see no more than one change of somebody's clothes
 SHOT = 900                      # how far bows and staffs reach
 # Effects: an arrow, what staffs send, and the weapon itself.
 SHOTS = {ItemType.LONGBOW: 1, ItemType.ROD: 2, ItemType.QUARTERSTAFF: 2, ItemType.JAVELIN: 143}
@@ -142,6 +143,7 @@ class Agent:
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
         self.gesture = ()               # that goes on: the messages that show it
         self.inventory = None           # of a character who owns something
+        self.sewn, self.sewn_until, self.sewing = None, 0, None         # clothes that others see, and when they see the next ones
         self.goods, self.keeps_storage = [], False      # of one who sells, or keeps what others own
         self.trade, self.wants, self.teaches, self.says = 'merchant', None, [], ''      # game_trade.py tells the trades
 
@@ -553,6 +555,22 @@ class Place(Fights):
         worn = agent.worn
         return [*(item.description for item in worn if item),
                 ('EquipmentSetAll', agent.id, *(item.id if item else 0 for item in worn))]
+
+    def show_clothes(self, agent):
+        """Whoever plays it sees them at once. Others sew new ones first, and would never see somebody who changes them without a rest."""
+        self.tick()
+        sewn = [item and (item.kind.file, item.color) for item in agent.worn[ItemSlot.COAT:]]
+        if agent.sewing:
+            agent.sewing.cancel()
+            agent.sewing = None
+        if agent.id not in self.agents:
+            return
+        if sewn != agent.sewn and self.clock < agent.sewn_until:
+            agent.sewing = asyncio.get_running_loop().call_later((agent.sewn_until - self.clock) / 1000, self.show_clothes, agent)
+            return agent.send_together(self.clothes(agent))
+        if sewn != agent.sewn:
+            agent.sewn, agent.sewn_until = sewn, self.clock + SEWS
+        self.tell(*self.clothes(agent))
 
     def summon(self, user, model, name, level, health):
         """Somebody on the user's side, who is with the party."""

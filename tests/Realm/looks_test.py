@@ -1,5 +1,6 @@
 """Titles, and how players look."""
-import unittest
+import itertools
+import unittest.mock
 
 from players import PlayersTest     # it finds the realm, too
 from connection import Refused
@@ -15,11 +16,29 @@ class Looks(PlayersTest):
         hero.inventory.put(cap, hero.inventory.equipment, cap.kind.body_slot)
         for kind, bits, expected in (1, 0b0101, True), (1, 0b1010, False), (0, 0b1010, True), (0, 0b0101, False):
             with self.subTest(kind=kind, bits=bits):
-                self.place.map = Map(1, 410000, kind=kind)
+                self.place.map, hero.agent.sewn_until = Map(1, 410000, kind=kind), 0
                 await hero.choose_visible(bits, 0b1111)
                 self.assertEqual((emblem(), cap.id in self.friend.take("EquipmentSetAll")[-1]), ([expected], expected))
         await hero.found_guild(0, "Testers", "Test")
         self.assertEqual(emblem(), [False], "also the cape that one has only now")
+
+    async def test_others_see_also_somebody_who_changes_clothes_without_a_rest(self):
+        """Their clients sew new ones first, and would begin anew each time."""
+        hero, coats = self.hero, [Item(armour(4011), color=color) for color in (2, 3)]
+        for coat in coats:
+            hero.inventory.receive(coat)
+
+        def seen(person):
+            """One after the other, since there was none."""
+            return [coat for coat, _ in itertools.groupby(message[3] for message in person.take("EquipmentSetAll")) if coat]
+
+        with unittest.mock.patch("place.SEWS", 300):
+            for coat in coats * 5:
+                hero.inventory.equip(coat)
+            first, last = (coat.id for coat in coats)
+            self.assertEqual((seen(hero), seen(self.friend)), ([first, last] * 5, [first]))
+            await self.until(lambda: any(message == "EquipmentSetAll" for message, *_ in self.friend.told))
+            self.assertEqual(seen(self.friend), [last])
 
     async def test_titles_are_shown_by_their_tiers(self):
         deeds = self.hero.ticket.character.deeds
