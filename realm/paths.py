@@ -5,6 +5,7 @@ y, plane): the ground is plane 0, floors of props are others. Everything here is
 so that each checks the other.
 """
 
+import copy
 import heapq
 import itertools
 import math
@@ -131,6 +132,12 @@ class Paths:
                     self.join(trapezoids, side, far)
                     for one in trapezoids if arrivals_only else ():
                         one.no_way.update(far)
+
+    def share(self):
+        """The same ground for another place, which has gates of its own: there may be a dozen, and it takes much memory."""
+        other = copy.copy(self)
+        other.closed, other.located, other.chains = {*self.closed}, (None, None), {}
+        return other
 
     def read(self, data, doors):
         magic, version, _ = data.take('III')

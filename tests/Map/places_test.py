@@ -13,12 +13,13 @@ from pathlib import Path
 from types import SimpleNamespace
 
 PROJECT = Path(__file__).parents[2]
-sys.path.append(str(PROJECT / "realm"))
+sys.path += [str(PROJECT / "realm"), str(PROJECT / "tests/Realm")]
 from paths import Paths
 from place import OWN_SIDE, SHOT, Agent, Place
+from players import load_run
 from sight import Sight
 from words import AgentType
-from world import Map
+from world import District, Map, World
 
 MAPS = Path(sys.argv.pop())
 ROOM = 7            # around whoever arrives
@@ -197,10 +198,22 @@ class Places(unittest.TestCase):
         (x, y, turn), = re.findall(r"^prop +gate +at (\d+),(\d+) +turn (\d+) +id 1", text, re.M)
         away = 100 * math.cos(math.radians(float(turn) + 90)), 100 * math.sin(math.radians(float(turn) + 90))
         ends = [(float(x) + side * away[0], float(y) + side * away[1]) for side in (-1, 1)]
-        place = Place(Map(1, 0), paths, self.sights["valley"])
+        place, other = (Place(Map(1, 0), paths.share(), self.sights["valley"]) for _ in range(2))
         for is_shut in 1, 0:
             place.set_gates(1, is_shut, 1)
             self.assertEqual(place.sees(*ends), not is_shut)
+            self.assertNotEqual(other.paths.find_shut(), place.paths.find_shut(), "each has gates of its own")
+            other.set_gates(1, is_shut, 1)
+
+    def test_the_districts_of_a_town_share_its_ground(self):
+        """There are a dozen of them, and it takes much memory."""
+        kind = load_run().Realm
+        realm = kind.__new__(kind)
+        realm.world, realm.maps, realm.places = World(PROJECT / "realm/world.toml"), MAPS, {}
+        places = [realm.place(realm.world.maps[2], District(region)) for region in (0, 3)]
+        self.assertEqual(len({id(place) for place in places}), 2)
+        self.assertIs(*(place.paths.planes for place in places))
+        self.assertIs(*(place.sight for place in places))
 
     def test_nobody_walks_under_water(self):
         for name, (_, paths) in self.worlds.items():
