@@ -50,8 +50,8 @@ class Match:
     def begin(self):
         self.points, self.damage, self.rows = [0, 0], [0, 0], []
         self.began = self.counted = self.place.clock
-        self.played = Counter()         # for how many milliseconds, by the blocks of characters: a lost connection ends no part
-        self.fled = {}                  # those who have gone while the others led, by the same
+        self.played = Counter()         # milliseconds, by the blocks of characters and their teams: a lost connection ends no part
+        self.fled = {}                  # those who have gone while the others led, by their blocks
         self.rise = {}                  # by the same: until when those lie who left the match beaten
         self.ends, self.next_row = self.place.clock + LASTS, self.place.clock + ROW
         for viewer in self.place.viewers:
@@ -72,10 +72,12 @@ class Match:
         return [next((person.party for person in people if person.agent.tag == team), None) for team in TEAMS]
 
     def find_side(self, player):
-        """Where somebody begins who comes to take part, and on which team: that of the party, or the one with fewer players."""
+        """Where somebody begins who comes to take part, and on which team: that of the party, the one from before, or else the one with
+        fewer players."""
         players = [person for person in self.place.people if not isinstance(person.life, Fighter)]
         mates = (person.agent.tag for person in players if player.ticket.party and person.ticket.party == player.ticket.party)
-        side = next(mates, None) or min(TEAMS, key=[person.agent.tag for person in players].count)
+        former = (team for team in TEAMS if self.played[player.ticket.character.block, team])
+        side = next(mates, None) or next(former, None) or min(TEAMS, key=[person.agent.tag for person in players].count)
         return self.find_start(side), side
 
     def find_start(self, side):
@@ -124,8 +126,9 @@ class Match:
         elapsed, self.counted = self.place.clock - self.counted, self.place.clock
         for person in self.place.people:
             agent, before = person.agent, self.health.get(person, 1.0)
-            self.played[person.ticket.character.block] += elapsed
-            self.fled.pop(person.ticket.character.block, None)
+            self.played[person.ticket.character.block, agent.tag] += elapsed
+            if self.takes_part(person):
+                self.fled.pop(person.ticket.character.block, None)
             self.health[person] = agent.health
             if agent.health >= before or agent.tag not in TEAMS:
                 continue
@@ -149,8 +152,8 @@ class Match:
         return self.followed or self.place.people[0].agent
 
     def takes_part(self, person):
-        """For half of it at least, so that nobody wins by coming at the end."""
-        return 2 * self.played[person.ticket.character.block] >= self.counted - self.began
+        """For half of it at least, and on that side, so that nobody wins by coming at the end, or by going over to those who lead."""
+        return 2 * self.played[person.ticket.character.block, person.agent.tag] >= self.counted - self.began
 
     def forget(self, agent):
         """Who goes. Whoever does so in a fight has been beaten: else nobody would beat those who lose the connection each time. Whoever
@@ -184,7 +187,8 @@ class Match:
                     viewer.send('ObserverFollowAgent', self.followed.id, 0)
 
     def tell_end(self):
-        """Each team wins for the guilds of those who are in it."""
+        """Each team wins for the guilds of those who are in it, unless as many of that guild have lost: else one would win each time
+        that has somebody on both sides."""
         first, second = self.points
         team = TEAMS[second > first] if first != second else None
         people = [person for person in self.place.people if self.takes_part(person)]
@@ -193,8 +197,10 @@ class Match:
         for character in self.fled.values():
             character.streak = 0
         winners = [person for person in people if person.guild and person.agent.tag == team]
+        lost = [person.name for person in people if person.agent.tag != team] + [character.name for character in self.fled.values()]
         for guild in {winner.guild for winner in winners}:
-            guild.count_victory()
+            if [winner.guild for winner in winners].count(guild) > len(guild.members.keys() & lost):
+                guild.count_victory()
         for player in winners[0].realm.world.players if winners else ():
             player.show_victories()
         how = (MatchNews.IS_DRAW if first == second else MatchNews.IS_WON if max(self.points) >= WINS

@@ -139,20 +139,23 @@ class Matches(PlayersTest):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
         match = arena.match = Match(arena)
-        first, loser, cut_off = (Client(self.realm, arena, name) for name in ("First", "Loser", "Cut Off"))
+        first, cut_off, loser, turncoat = people = [Client(self.realm, arena, name) for name in ("First", "Cut Off", "Loser", "Turncoat")]
+        loser.agent.tag = turncoat.agent.tag = TEAMS[1]
         with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + 100):
             arena.tick()
         match.live()
         late, guest = Client(self.realm, arena, "Late"), Client(self.realm, arena, "Guest")
-        loser.agent.tag = guest.agent.tag = cut_off.agent.tag = TEAMS[1]
+        guest.agent.tag = TEAMS[1]
         match.points = [9, 5]
-        for person in loser, guest, cut_off:
+        for person in loser, guest, cut_off, turncoat:
             person.ticket.character.streak = 3
             await person.leave()
-        Client(self.realm, arena, "Cut Off").ticket = cut_off.ticket
+        for person in cut_off, turncoat:
+            self.assertEqual(match.find_side(person)[1], person.agent.tag, "whoever comes back finds the same team")
+            Client(self.realm, arena, person.name).ticket = person.ticket       # on the side that leads
         match.live()
         match.tell_end()
-        self.assertEqual([person.ticket.character.streak for person in (first, late, loser, guest, cut_off)], [1, 0, 0, 3, 4])
+        self.assertEqual([person.ticket.character.streak for person in (*people, late, guest)], [1, 4, 0, 0, 0, 3])
 
     async def test_who_wins_matches_wins_the_tournament_for_the_guild(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -180,6 +183,18 @@ class Matches(PlayersTest):
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
             await self.hero.begin_tournament(now)
         self.assertEqual(len(self.hero.take("TextNoticeEnd")), 1 + 2, "both have as many victories now")
+
+    async def test_no_guild_wins_by_having_somebody_on_both_sides(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        match = Match(arena)
+        guild, = self.realm.world.guilds = [Guild("Ropes", "Rope", ["First", "Second", "Third"])]
+        for name, team, victories in ("First", 0, 1), ("Second", 1, 1), ("Third", 0, 2):
+            Client(self.realm, arena, name).agent.tag = TEAMS[team]
+            match.begin()
+            match.points = [10, 3]
+            match.tell_end()
+            self.assertEqual(guild.victories[count_tournaments()], victories, name)
 
     async def test_parties_in_a_match_are_the_same_for_whoever_arrives_first(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
@@ -234,7 +249,7 @@ class Matches(PlayersTest):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         match, found = Match(arena), []
         for party in 0, 7, 7, 0:
-            comes = unittest.mock.Mock(ticket=Ticket(Account(), None, arena.map, party))
+            comes = unittest.mock.Mock(ticket=Ticket(Account(), Character("New"), arena.map, party))
             found.append(match.find_side(comes))
             Client(self.realm, arena, f"Fighter {len(found)}", party).agent.tag = found[-1][1]
         blue, red = ((-9.0, 0.0), TEAMS[0]), ((9.0, 0.0), TEAMS[1])
