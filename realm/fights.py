@@ -233,6 +233,7 @@ class Fights:
         armor = victim.find_armor(skill)
         armor = min(armor, armor * less(agent, STEADFASTNESS), MOST_ARMOR)       # it may be less than none
         part = max(victim.health, part) if points == math.inf else max(round(points * (1 - armor)), 1) * part
+        victim.count_wound(agent.player, min(part, victim.health))
         left = victim.health - part
         victim.health = left if left * victim.most_health >= 0.5 else min(left, 0.0)        # clients show whole points
         victim.struck_at = self.clock
@@ -249,8 +250,7 @@ class Fights:
         if self.match and agent.master and agent.master.agent:
             leader = agent.master.agent
             leader.spared_until = min(leader.spared_until, self.clock + SPARED)
-        winner = agent.connection or agent.master
-        if victim.is_dead and winner and not victim.connection:
+        if victim.is_dead and not victim.connection and (winner := victim.find_winner(agent.player)):
             victim.winner = winner
             winner.win()
         return messages

@@ -336,7 +336,7 @@ class Creature:
             winners = self.find_winners()
             served = [other.owner for other in self.place.agents.values() if other.item and other.item.kind.name == self.drops]
             needy = [winner for winner in winners if winner.needs(self.drops) and winner.agent not in served]       # for a quest
-            owner = random.choice(needy or winners).agent if len(winners) > 1 else None
+            owner = random.choice(needy or winners).agent if winners else None
             self.place.lives.append(Litter(self.place, self.place.lay(agent.spot, Item(KINDS[self.drops]), agent, owner)))
 
     def offer_skills(self):

@@ -10,7 +10,7 @@ import itertools
 import math
 import random
 import time
-from collections import defaultdict
+from collections import Counter, defaultdict
 
 import coded
 import log
@@ -119,6 +119,7 @@ class Agent:
         self.connection = None          # of who plays it
         self.master = None              # of a hero or a pet: the player whom it follows
         self.winner = None              # the player by whom it fell
+        self.wounds = Counter()         # parts of its health that players have taken since it was whole
         self.is_roused = False          # a shy animal that fights
         self.spared_until = 0           # on the place's clock: nobody hurts it
         self.struck_at = self.rested_at = self.lived_until = place.clock
@@ -245,6 +246,22 @@ class Agent:
 
     def harms(self, other):
         return other.most_health and not other.is_dead and other.tag not in (self.tag, PEACEFUL)
+
+    def count_wound(self, player, part):
+        if self.health >= 1:
+            self.wounds.clear()
+        if player:
+            self.wounds[player] += part
+
+    def find_winner(self, last):
+        """To whom it counts that it has fallen: whoever struck last, unless another party here has done more for it."""
+        there = {player: part for player, part in self.wounds.items() if self.place.agents.get(player.agent.id) is player.agent}
+
+        def add_up(player):
+            return sum(part for other, part in there.items() if other.party is player.party)
+
+        first = max(there, key=lambda player: (add_up(player), there[player]), default=last)
+        return first if last and add_up(first) > add_up(last) else last
 
     @property
     def pets(self):

@@ -725,12 +725,31 @@ class Fights(PlaceTest):
         self.friend.agent.motion.place, life.agent.winner = (5000.0, 0.0), self.hero
         life.leave_things()
         *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
-        self.assertEqual(kept_from(), [], "nobody waits for who is far off")
+        self.assertEqual((kept_from(), pelt.is_kept_from(Hero(self.place, "Thief").agent)), ([self.friend], True), "nobody waits for who is far off")
         self.friend.agent.motion.place, self.friend.only_follows = life.agent.at, True
         for _ in range(9):
             life.leave_things()
             *_, pelt = (agent for agent in self.place.agents.values() if agent.name == "pelt")
-            self.assertEqual(kept_from(), [], "nor for whom the realm plays")
+            self.assertNotIn(self.hero, kept_from(), "nor for whom the realm plays")
+
+    def test_who_strikes_last_takes_nothing_from_those_who_have_fought(self):
+        thief = Hero(self.place, "Thief")
+        thief.party = SimpleNamespace(id=2, players=[thief])
+        hero, friend = self.hero, self.friend
+        for blows, winner in (([(hero, 60), (thief, 40)], hero), ([(hero, 40), (thief, 60)], thief), ([(hero, 30), (friend, 25), (thief, 45)], hero),
+                              ([(hero, 60), (friend, 40)], friend), ([(hero, 60), (None, -60), (thief, 100)], thief)):
+            for player, points in blows:
+                if player:
+                    self.place.hurt(player.agent, self.foe, points)
+                else:
+                    self.foe.health = 1.0
+            with self.subTest(blows=[(player and player.name, points) for player, points in blows]):
+                self.assertEqual((self.foe.is_dead, self.foe.winner.name), (True, winner.name))
+            self.foe.health = 1.0
+        self.place.hurt(hero.agent, self.foe, 60)
+        self.place.remove(hero.agent)
+        self.place.hurt(thief.agent, self.foe, 40)
+        self.assertIs(self.foe.winner, thief, "who has gone needs nothing")
 
     def test_what_both_need_is_for_one_after_the_other(self):
         life = next(life for life in self.place.lives if life.agent is self.foe)
