@@ -81,6 +81,9 @@ MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given u
 # Of the realm's time, in seconds: what each client may take at once, and for each second in which it asks for nothing; what a request
 # counts for at least, and at most, as one that somebody else would have had to wait for may take long.
 MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
+# Whoever has taken more than this, and more than that in each second, waits after each request of such clients for as long as it took:
+# several who each ask for as much as they may would else leave everybody else with nothing.
+MUCH, LITTLE = 0.2, 0.05
 MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
 
 TAKEN = 64                  # lines that a server takes before everybody else has their turn, which costs little
@@ -310,6 +313,7 @@ class MessageConnection(Connection):
     """A connection to the authentication or the game server."""
     PREAMBLE = 0            # how long it is
     LEADING_AWAY = ()       # messages after which the client no longer shows what it did
+    rests_until = 0.0       # those who ask for much, by time.monotonic(), at all servers
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
@@ -326,12 +330,15 @@ class MessageConnection(Connection):
 
     async def run(self):
         await self.open()
-        left = MOST_WORK
+        left, spare = MOST_WORK, MUCH
         while True:
             silent_since = time.monotonic()
             message, fields = await self.messages.read(self.take)
-            left = min(left + WORK * (time.monotonic() - silent_since), MOST_WORK)
+            silence = time.monotonic() - silent_since
+            left, spare = min(left + WORK * silence, MOST_WORK), min(spare + LITTLE * silence, MUCH)
             await self.take_turn()
+            while spare < 0 and (rest := MessageConnection.rests_until - time.monotonic()) > 0:
+                await asyncio.sleep(rest)
             if self.is_closed:
                 raise Ended('somebody else has its place')
             began = time.thread_time()
@@ -347,7 +354,10 @@ class MessageConnection(Connection):
                 await self.answer(answer, message, fields)
             else:
                 self.answer_other(message, fields)
-            left -= min(max(time.thread_time() - began, LEAST_COST), MOST_COST)
+            cost = time.thread_time() - began
+            left, spare = left - min(max(cost, LEAST_COST), MOST_COST), spare - cost
+            if spare < 0:
+                MessageConnection.rests_until = time.monotonic() + cost
             is_behind = not (self.writer.transport.is_reading() or self.writer.is_closing())
             if left < 0 or is_behind:
                 raise Ended('it asks for too much at once')

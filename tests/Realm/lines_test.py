@@ -365,6 +365,32 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         other.say("AuthKeepAlive", 7)
         self.assertEqual(await other.hear("AuthKeepAlive"), (7,))
 
+    async def test_several_who_ask_for_much_keep_nobody_waiting_for_all_of_them(self):
+        done = 0
+
+        async def work(client, *fields):
+            nonlocal done
+            done, end = done + 1, time.thread_time() + 0.02
+            while time.thread_time() < end:
+                pass
+
+        greedy = [await self.call(AuthenticationConnection, f"127.0.0.{number}") for number in range(10, 16)]
+        other = await self.call(AuthenticationConnection)
+        for caller in *greedy, other:
+            await caller.open(bytes(16))
+        with unittest.mock.patch.dict(AuthenticationConnection.functions, AuthSecondaryAuth=work), \
+                unittest.mock.patch("connection.MUCH", 0.03):
+            for number in range(40):
+                for caller in greedy:
+                    caller.say("AuthSecondaryAuth", number)
+            while done < 2 * len(greedy):           # as much as each may take at once
+                await asyncio.sleep(0.01)
+            before = done
+            for number in range(10):
+                other.say("AuthKeepAlive", number)
+                await other.hear("AuthKeepAlive")
+        self.assertLess(done - before, 20)
+
     async def test_what_somebody_then_does_counts_as_what_they_asked_for(self):
         """To look for a way to somebody takes longest."""
         done = 0
