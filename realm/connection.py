@@ -81,10 +81,11 @@ MOST_UNREAD = 64 << 20      # bytes that wait for a client, before it is given u
 # Of the realm's time, in seconds: what each client may take at once, and for each second in which it asks for nothing; what a request
 # counts for at least, and at most, as one that somebody else would have had to wait for may take long.
 MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
-# Whoever has taken more than this, and more than that in each second, waits after each request of such clients for as long as it took:
-# several who each ask for as much as they may would else leave everybody else with nothing.
-MUCH, LITTLE = 0.2, 0.05
 MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
+
+# Whoever has taken more of it, at once and for each such second, waits after a request of such clients for as long as that took: several
+# who each ask for as much as they may would else leave nothing to everybody else.
+MUCH, LITTLE = 0.2, 0.05
 
 TAKEN = 64                  # lines that a server takes before everybody else has their turn, which costs little
 

@@ -255,7 +255,7 @@ class Agent:
 
     def find_winner(self, last):
         """To whom it counts that it has fallen: whoever struck last, unless another party here has done more for it."""
-        there = {player: part for player, part in self.wounds.items() if self.place.agents.get(player.agent.id) is player.agent}
+        there = {player: self.wounds[player] for player in self.place.people if player in self.wounds}
 
         def add_up(player):
             return sum(part for other, part in there.items() if other.party is player.party)
