@@ -84,8 +84,9 @@ MOST_WORK, WORK, LEAST_COST, MOST_COST = 2.0, 0.25, 0.001, 0.05
 MOST_ASKED = 16384          # bytes of requests that wait: with twice as many, the line is read no further
 
 # Whoever has taken more of it, at once and for each such second, waits after a request of such clients for as long as that took: several
-# who each ask for as much as they may would else leave nothing to everybody else.
-MUCH, LITTLE = 0.2, 0.05
+# who each ask for as much as they may would else leave nothing to everybody else. A request may have waited itself, while others did
+# much, and so counts for this at most.
+MUCH, LITTLE, MOST_TAKEN = 0.2, 0.05, 0.3
 
 TAKEN = 64                  # lines that a server takes before everybody else has their turn, which costs little
 
@@ -355,7 +356,7 @@ class MessageConnection(Connection):
                 await self.answer(answer, message, fields)
             else:
                 self.answer_other(message, fields)
-            cost = time.thread_time() - began
+            cost = min(time.thread_time() - began, MOST_TAKEN)
             left, spare = left - min(max(cost, LEAST_COST), MOST_COST), spare - cost
             if spare < 0:
                 MessageConnection.rests_until = time.monotonic() + cost
