@@ -123,7 +123,9 @@ class Guilds(Person):
             self.fail(transaction, GuildResult.CANNOT, f'{name} is no other member')
 
     def set_rank(self, guild, name, rank):
+        """Only the last one of each is kept among the news: ranks that change without end would take the place of all others."""
         self.realm.world.set_guild_rank(guild, name, rank)
+        guild.news = [news for news in guild.news if news not in [(text, name) for text in RANKS.values()]]
         self.tell_news(guild, RANKS[rank], name)
 
     def join_guild(self, guild):

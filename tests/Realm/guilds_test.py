@@ -168,6 +168,9 @@ class Guilds(PlayersTest):
             await change(1, friend.name)
         self.assertEqual([news.removeprefix("Old Friend is ") for _, news in hero.take("GuildNews")], [
             "a member now", "a senior member now", "an officer now", "a senior member now", "a member now", "a newcomer now"])
+        hero.show_guild()
+        self.assertEqual([news for _, news in hero.take("GuildNews")], ["Hero has joined", "Old Friend has joined", "Old Friend is a newcomer now"],
+                         "what has happened besides is still there")
 
     async def test_invitations_into_guilds_wait_until_one_has_a_guild(self):
         """Clients forget them on the way to another map, and when they hear of an own guild."""
