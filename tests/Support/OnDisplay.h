@@ -1,17 +1,16 @@
 // Tests that need a display run on one of their own, with a window manager, in a process of their own.
 #pragma once
 
+#include "Realm.h"
+
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 
-// Goes before the command that it runs on a display of its own. The display chooses its number itself, so many can start
-// at the same time. No key repeats there: on a busy machine, one that is pressed for a moment would.
-inline const std::string ON_DISPLAY =
-    "bash -c 'exec 3< <(exec Xvfb -displayfd 1 -screen 0 1024x768x24 -noreset -r 2>/dev/null); trap \"kill $!\" EXIT; "
-    "read -r number <&3; DISPLAY=:$number \"$@\"' display ";
+// Goes before the command that it runs on a display of its own.
+inline const std::string ON_DISPLAY = (Realm::ServersFolder() / "../tools/on-display").string() + " 1024x768 ";
 
 // Runs the test of that name, which is disabled so that it runs only here, after the commands given. True when it passed.
 // Libraries of the host keep some memory to their end, so leaks are not counted.
