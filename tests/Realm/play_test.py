@@ -5,6 +5,7 @@ import fcntl
 import os
 import shutil
 import signal
+import socket
 import subprocess
 import tempfile
 import termios
@@ -27,9 +28,9 @@ class Play(unittest.TestCase):
         shutil.copy(PROJECT / "play", folder)
         return folder
 
-    def play(self, folder, **others):
+    def play(self, folder, *words, program="play", **others):
         path = f"{folder}/programs:{os.environ['PATH']}"
-        return subprocess.Popen([folder / "play"], env=os.environ | {"PATH": path}, stdout=subprocess.DEVNULL, **others)
+        return subprocess.Popen([folder / program, *words], env=os.environ | {"PATH": path}, stdout=subprocess.DEVNULL, **others)
 
     def test_two_at_once_build_one_after_the_other(self):
         folder = self.make({"tools/configure": "echo begins >>log\nsleep 0.5\necho ends >>log\nexit 1"})
@@ -38,14 +39,14 @@ class Play(unittest.TestCase):
             self.assertEqual(player.wait(60), 1)
         self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 3)
 
-    def make_client(self):
+    def make_client(self, **others):
         """One that takes a while to end, as does its realm."""
         waits = "while true; do sleep 0.1; done"
         return self.make({
             "tools/configure": "", "programs/cmake": "", "build/release/bin/archive": "", "build/release/bin/Ky.dat": "",
             "build/release/bin/Ky.ini": "",
             "build/release/bin/Ky.exe": f"trap 'sleep 0.5; echo client >>log; exit' INT HUP\necho begins >>log\n{waits}",
-            "realm/run": f"trap 'echo realm >>log; exit' INT HUP TERM\necho The realm is ready\n{waits}"})
+            "realm/run": f"trap 'echo realm >>log; exit' INT HUP TERM\necho The realm is ready\n{waits}"} | others)
 
     def test_the_realm_outlives_a_client_that_ends_with_the_terminal(self):
         """As the client then tells it what to keep."""
@@ -77,6 +78,59 @@ class Play(unittest.TestCase):
             os.killpg(player.pid, signal.SIGKILL)
         player.wait(60)
         self.assertEqual(log.read_text().split(), ["begins", "client", "realm"])
+
+    # --- Other users of the machine, who mean harm ---
+
+    def test_they_can_not_read_a_password(self):
+        folder = self.make_client(**{
+            "src/Platform/Main/Param.cpp": '    Row(CMD_STRING, u"password", 0)',
+            "build/release/bin/Ky.exe": """echo "$@" >told; tr '\\0' ' ' </proc/$PPID/cmdline >seen"""})
+        self.assertEqual(self.play(folder, "-password=it's mine").wait(60), 0)
+        self.assertIn("-password=it's mine", (folder / "told").read_text())
+        self.assertNotIn("mine", (folder / "seen").read_text())
+
+    def test_they_can_not_keep_anybody_from_playing(self):
+        """By locks on all that anybody could lock, and one address."""
+        folder = self.make_client(**{
+            "programs/flock": '[ "${!#}" = 7 ]', "build/release/bin/Ky.exe": "",
+            "realm/run": 'echo "$@" >told\necho The realm is ready\nexec sleep 60'})
+        line = self.enterContext(socket.socket())
+        with contextlib.suppress(OSError):      # somebody else has it
+            line.bind(("127.0.254.2", 6112))
+        self.assertEqual(self.play(folder).wait(60), 0)
+        self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!254 )\d+ ")
+
+    def test_they_can_not_lead_a_picture_to_a_file_of_the_player(self):
+        waits = "while true; do sleep 0.1; done"
+        folder = self.make_client(**{
+            "tools/on-display": 'shift\n"$@"', "programs/import": 'echo picture >"${!#}"', "programs/convert": "echo 1",
+            "build/release/bin/Ky.exe": waits,
+            "realm/run": f"echo The realm is ready\necho tester@example.test plays One\necho is logged in, enters map\n{waits}"})
+        own, picture = folder / "own.png", folder / "picture.png"
+        own.write_text("dear")
+        picture.symlink_to(own)
+        self.assertEqual(self.play(folder, "picture", picture).wait(60), 0)
+        self.assertEqual((own.read_text(), picture.read_text()), ("dear", "picture\n"))
+
+    def test_they_can_not_use_a_display_of_its_own(self):
+        def asks(*program):
+            return subprocess.run([PROJECT / "tools/on-display", "640x480", *program, "xdotool", "getdisplaygeometry"],
+                                  capture_output=True).stdout
+        self.assertEqual(asks(), b"640 480\n")
+        self.assertEqual(asks("env", "-u", "XAUTHORITY", "HOME=/nowhere"), b"")
+
+    def test_they_can_not_keep_wine_from_starting(self):
+        """By a lock, or in a folder where its server would listen."""
+        folder = self.make({"programs/stat": "echo 12345", "programs/wine": "ls build/windows/wine >>log"})
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        prefix, lock = folder / "build/windows/wine", folder / "build/windows/wine.lock"
+        prefix.mkdir(parents=True)
+        lock.touch()
+        for name in ".is-whole", "wineserver":
+            (prefix / name).touch()
+        self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
+        self.assertEqual((folder / "log").read_text(), "")
+        self.assertEqual(lock.stat().st_mode & 0o777, 0o600)
 
 
 if __name__ == "__main__":
