@@ -98,7 +98,6 @@ TEST(EnvData, RefusesWhatIsDamaged)
         {.tags = {{9, 0}}},                       // of an environment that isn't there
         {.polygons = {{0, {{0, 0}}}}},            // of an environment that isn't there
         {.placed = {Place(0, 1, 2)}, .polygons = {{0, {{0, 1e30f}}}}},
-        {.placed = {Place(0, 1, 2)}, .polygons = std::vector(300, EnvWriter::Polygon{0, std::vector<Vec2>(255)})},
         {.water = {.kind = 4}},
     };
     for (const Chunk& chunk : damaged)
@@ -170,6 +169,23 @@ TEST(Env, BlendsSoManyAtOnce)
     std::vector<EnvStoredPlaced> placed(64, Place(0, 100, 100));
     placed.resize(1000, Place(0, 100, 100, 0));
     EXPECT_EQ(FogAt({.placed = std::move(placed)}, {}), 3000);
+}
+
+// Maps may have any number of borders: only those around a point are limited there.
+TEST(Env, PassesOverBordersThatAreTooLong)
+{
+    std::vector<Vec2> around;
+    for (int i = 0; i < 63; ++i)
+        around.insert(around.end(), {{-100, -100}, {100, -100}, {100, 100}, {-100, 100}});
+    const auto fogWith = [&](size_t parts, float x)
+    {
+        Chunk chunk = {.placed = {Place(0, 0, 0), Place(500, 100, 100)}};
+        chunk.polygons.assign(parts, {0, around});
+        return FogAt(chunk, {x, 0});
+    };
+    EXPECT_EQ(fogWith(200, 0), 3000);
+    EXPECT_EQ(fogWith(300, 0), 1000);
+    EXPECT_EQ(fogWith(300, 500), 3000);
 }
 
 TEST(Env, WeightsOfTheSkySumUp)

@@ -110,10 +110,10 @@ struct ShoreFile
     std::vector<Vec2> points;
     uint32_t chains = 1;     // alike
     uint32_t unseen = 0;     // before them: as long as they may be, around all blocks, and in none
+    MsNames names = {};
 
     OwnedShore Import()
     {
-        MsNames names;
         names.Add(u"C:\\waves.dds");
         MapBytes bytes = MapJoin(SHORE_HEADER, unseen + chains);
         ByteWriter out(bytes);

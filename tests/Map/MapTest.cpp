@@ -82,6 +82,22 @@ TEST_F(MapArchive, ExpandsAMapOnce)
     EXPECT_EQ(MapGetRect(), (Rect{0, 0, 3072, 6144}));
 }
 
+TEST_F(MapArchive, NamesOfFilesEndWithTheirMap)
+{
+    MapStoredParams params;
+    params.rect = Rect{0, 0, 3072, 3072};
+    Write(FIRST, MAP_STREAM_COMPACT,
+          MapFileMaker(MsMode::STRIPPED)
+              .Put(MapKindId::PARAMETERS, MapJoin(params))
+              .PutNames(MapKindId::WATER, {u"C:\\wave.dds"})
+              .Save());
+    const auto lists = [] { return MsNameIntern(u"C:\\wave.dds").use_count() - 1; };
+    ASSERT_TRUE(MapLoad(FIRST));
+    EXPECT_GT(lists(), 0);
+    MapUnload();
+    EXPECT_EQ(lists(), 0);
+}
+
 // The player would stand on an empty plain, and nobody would fetch the file again.
 TEST_F(MapArchive, AMapThatDoesNotLoadLeavesTheOneBefore)
 {

@@ -48,7 +48,7 @@ inline std::string BoxModel(std::initializer_list<uint32_t> kinds)
 inline MapBytes ExpandBoxes(std::span<const Box> boxes)
 {
     const OwnedProps props = PropsCreate(SIGHT_MAP);
-    props->infos.push_back({.name = MsNameIntern(u"C:\\box.mdl")});
+    props->infos.push_back({.name = u"C:\\box.mdl"});
     props->props = std::vector<Prop>(boxes.size());
     for (size_t i = 0; i < boxes.size(); ++i)
     {

@@ -42,7 +42,8 @@ protected:
         ByteWriter out(m_full);
         if (!ZnBloat(m_terrain.rect, file.Save(), out))
             return nullptr;
-        OwnedZones zones = ZnImport(m_terrain.rect, m_full, file.Names());
+        m_names = file.Names();
+        OwnedZones zones = ZnImport(m_terrain.rect, m_full, m_names);
         if (zones)
             zones->terrain = &m_terrain;
         return zones;
@@ -58,6 +59,7 @@ protected:
     const TestDevice m_device;
     Terrain m_terrain{{-6144, -6144, 6144, 6144}, 0};
     MapBytes m_full;
+    MsNames m_names;
 };
 }
 
@@ -268,8 +270,9 @@ TEST_F(Zones, OnlyWhatOneBumpsIntoIsSolid)
                                                 {.radius = 45, .model = u"C:\\none.mdl"},
                                                 {.radius = 80, .flags = ZONE_MODEL_NO_SHADOW}},
                                      .zones = {Square({-2000, -2000, 2000, 2000})}});
-    const auto count = [&](bool onlySolid, const char16_t* model)
-    { return std::ranges::count(PlantsOf(*zones, 1, onlySolid), MsNameIntern(model), &ZnPlacementRecord::model); };
+    const auto count = [&](bool onlySolid, const char16_t* model) {
+        return std::ranges::count(PlantsOf(*zones, 1, onlySolid), MsNameIntern(model).get(), &ZnPlacementRecord::model);
+    };
     EXPECT_GT(count(true, u"C:\\tree.mdl"), 0);
     EXPECT_EQ(count(true, u"C:\\none.mdl"), 0);
     EXPECT_GT(count(false, u"C:\\none.mdl"), 0);

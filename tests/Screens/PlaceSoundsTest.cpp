@@ -48,6 +48,7 @@ private:
 
 struct PlacedSounds
 {
+    MsNames names;
     OwnedMapSounds sounds;
     std::vector<Vec3> places;     // one for each sound that no map before had
 };
@@ -64,7 +65,7 @@ PlacedSounds ReadSounds(FileId map, std::set<std::u16string>& known)
     MsNames names;
     EXPECT_TRUE(MapPath(chunk(MapNamesChunk(MapKindId::SOUND, MsMode::STRIPPED)), names));
     const std::vector<uint8_t> data = chunk(MapDataChunk(MapKindId::SOUND, MsMode::STRIPPED));
-    PlacedSounds map = {SoundImport(data, names), {}};
+    PlacedSounds map = {names, SoundImport(data, names), {}};
     ByteReader in(data);
     in.Read<MapLayerHeader>();
     MsChunkExpect(MsMode::STRIPPED, in, SOUND_CHUNK_DEFAULTS);

@@ -111,10 +111,15 @@ EnvValues Blend(EnvSet& set, const Vec2& focus)
     set.clouds.weights.Clear();
     set.sky.weights.Clear();
     constexpr uint32_t MOST = 64;     // usually there are two or three; a file may have them all in one place
+    size_t pointsLeft = 1 << 16;      // of borders around the focus, which each frame walks along
     uint32_t count = 0;
     for (const Environment* environment : set.found)
     {
-        const std::optional<float> weight = environment->isOff ? std::nullopt : EnvWeightAt(*environment, focus);
+        if (environment->isOff || environment->polygon.size() > pointsLeft ||
+            Vec2LengthSquared(focus - environment->place) > environment->outerSquared)
+            continue;
+        pointsLeft -= environment->polygon.size();
+        const std::optional<float> weight = EnvWeightAt(*environment, focus);
         if (!weight)
             continue;
         if (++count > MOST)

@@ -237,14 +237,11 @@ bool ReadPolygons(ByteReader& in, EnvSet& set)
     if (!MsChunkIsNext(in, ENV_CHUNK_POLYGONS))
         return true;
     in.Skip(1);
-    constexpr uint32_t MOST_POINTS = 1 << 16;     // each frame passes all that lie around the camera
-    uint32_t total = 0;
     for (uint32_t count = in.U16(); count && !in.HasFailed(); --count)
     {
         const auto stored = in.Read<EnvStoredPolygon>();
         const auto points = in.ReadList<Vec2>(stored.points);
-        total += stored.points;
-        if (in.HasFailed() || stored.environment >= set.placed.size() || total > MOST_POINTS)
+        if (in.HasFailed() || stored.environment >= set.placed.size())
             return false;
         if (!std::ranges::all_of(points, [](const Vec2& point) { return MapIsPlace(point); }))
             return false;

@@ -34,7 +34,7 @@ public:
     KindContent(const KindContent&) = delete;
     KindContent& operator=(const KindContent&) = delete;
 
-    bool ReadNames()
+    bool ReadNames(Map& map)
     {
         const uint32_t chunk = MapNamesChunk(m_kind, m_mode);
         const std::span<const uint8_t> stored = RiffGetChunk(m_riff, chunk);
@@ -42,6 +42,7 @@ public:
             return true;
         const bool isSound = MapPath(stored, m_names);
         RiffReleaseChunk(m_riff, chunk);
+        map.names.push_back(m_names);
         return isSound || Report("corrupt", "Dependencies");
     }
 
@@ -96,7 +97,7 @@ private:
 
 bool ReadKind(Map& map, KindContent& content, const MapKind& kind, const char16_t* mapName, MsProgress& progress)
 {
-    if (!content.ReadNames())
+    if (!content.ReadNames(map))
         return false;
     if (content.IsThere())
         return kind.import(map, {mapName, content.Data(), content.Names(), progress}) ||
@@ -110,7 +111,7 @@ bool ReadKind(Map& map, KindContent& content, const MapKind& kind, const char16_
 bool BloatKind(Map& scratch, KindContent& content, MapKindId id, HRiff to, MsProgress& progress)
 {
     const MapKind& kind = MapGetKind(id);
-    if (!content.ReadNames())
+    if (!content.ReadNames(scratch))
         return false;
     if (!content.IsThere())
         return kind.create || content.Report("missing", "Data");

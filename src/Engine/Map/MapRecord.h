@@ -57,6 +57,7 @@ struct MapCamera
 struct Map
 {
     MapParams params;
+    std::vector<MsNames> names;     // of each kind that has some; the layers point to them
 
     // In the order in which they are made, as later ones use those before them. They end the other way round. While a map
     // is expanded only a few are there.

@@ -2,7 +2,7 @@
 
 #include "Base/rtl/Str.h"
 
-#include <set>
+#include <map>
 #include <string>
 
 namespace
@@ -15,11 +15,17 @@ struct NameLess
         return StrCompareIW(a.c_str(), b.c_str()) < 0;
     }
 };
-using Names = std::set<std::u16string, NameLess>;
+using Names = std::map<std::u16string, std::weak_ptr<const char16_t>, NameLess>;
 }
 
-const char16_t* MsNameIntern(std::u16string_view name)
+MsName MsNameIntern(std::u16string_view name)
 {
-    static Names& names = *new Names;     // whoever has a name may keep it to the end of the program
-    return name.empty() ? nullptr : names.emplace(name).first->c_str();
+    static Names& names = *new Names;     // a map may end with the program
+    if (name.empty())
+        return nullptr;
+    const auto place = names.try_emplace(std::u16string(name)).first;
+    MsName shared = place->second.lock();
+    if (!shared)
+        place->second = shared = MsName(place->first.c_str(), [place](const char16_t*) { names.erase(place); });
+    return shared;
 }

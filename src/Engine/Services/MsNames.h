@@ -1,24 +1,26 @@
 // Names of files that a map refers to, by their place in a list.
 //
-// Names are shared for good: there is one pointer for each distinct name, whatever the case of its letters, so comparing
-// names means comparing pointers, and nobody frees them.
+// There is one pointer for each distinct name, whatever the case of its letters, so comparing names means comparing
+// pointers. A name ends with the last list that has it; those of a map stay as long as the map.
 #pragma once
 
 #include "Base/rtl/Types.h"
 
+#include <memory>
 #include <string_view>
 #include <vector>
 
 // Null for an empty name. Game thread only.
-const char16_t* MsNameIntern(std::u16string_view name);
+using MsName = std::shared_ptr<const char16_t>;
+MsName MsNameIntern(std::u16string_view name);
 
 constexpr uint16_t MS_NO_NAME = 0xFFFF;
 
 class MsNames
 {
 public:
-    void Add(std::u16string_view name) { m_names.push_back(MsNameIntern(name)); }
-    void Clear() { m_names.clear(); }
+    void Add(std::u16string_view name) { m_names.push_back(m_held.emplace_back(MsNameIntern(name)).get()); }
+    void Clear() { *this = {}; }
 
     bool IsEmpty() const { return m_names.empty(); }
     size_t Count() const { return m_names.size(); }
@@ -31,5 +33,6 @@ public:
     auto end() const { return m_names.end(); }
 
 private:
-    std::vector<const char16_t*> m_names;
+    std::vector<MsName> m_held;
+    std::vector<const char16_t*> m_names;     // the same
 };

@@ -161,6 +161,7 @@ TEST(Terrain, IsTheSameAfterItWasExpandedAndRead)
     made.color = 0x1234;
     made.shine = {.strength = 0.5f, .scale = 300, .normalScale = 2, .height = 20};
 
+    const MsName wave = MsNameIntern(u"wave");
     const OwnedTerrain read = ImportFrom(made.rect, FullOf(made), MAP_SHINE_HAS_NORMALS, {u"wave", u"a", u"b", u"c"});
     ASSERT_TRUE(read);
     EXPECT_EQ(read->columns, 64u);
@@ -185,7 +186,7 @@ TEST(Terrain, IsTheSameAfterItWasExpandedAndRead)
     EXPECT_EQ(read->shine.strength, 0.5f);
     EXPECT_EQ(read->shine.height, 20);
     EXPECT_EQ(read->textureNames.Count(), 3u);
-    EXPECT_EQ(read->shineTexture, MsNameIntern(u"wave"));
+    EXPECT_EQ(read->shineTexture, wave.get());
 }
 
 TEST(Terrain, LevelGroundIsLitByTheHeightOfTheSun)
