@@ -413,6 +413,9 @@ void Root::ChangePlaying(const PlayingChanged& in)
     const uint32_t now = TimeGetMinutes();
     if (!in.isPlaying && !in.mode)
     {
+        if (!m_idleSince)     // what the game has asked would stand over the next screen
+            for (const uint32_t question : {LINK_QUESTION, LEAVE_QUESTION})
+                FrDestroy(Child(question));
         m_idleSince = m_idleSince.value_or(now);
         return CtNameListDisable();
     }
