@@ -39,13 +39,14 @@ class Keeper:
         for file in path, self.new, self.lock_path, *path.parent.glob(f'{path.name}.unreadable-*'):
             with contextlib.suppress(OSError):          # most aren't there
                 file.chmod(0o600)
+        self.await_copy()                   # which has its realm's lock, too, until it has closed what it doesn't need
         try:
             self.lock = self.take_lock('w')
         except BlockingIOError:
             self.path = self.lock = None
             warn('Another realm runs, and keeps what its players have. This one forgets it.')
         else:
-            self.await_copy()
+            self.await_copy()               # of a realm that has ended since
             if path.exists():
                 if not path.is_file():          # of a pipe, the realm would wait for the end
                     raise OSError(f'{path} is no file, so what players have can not be kept there')

@@ -642,26 +642,31 @@ class Kept(unittest.TestCase):
         self.assertTrue(keeper.is_kept and self.path.exists())
 
     def test_the_next_realm_waits_for_the_copy_of_one_that_was_killed(self):
-        world, keeper = self.begin()
-        keeper.save()
-        world.accounts[0].chosen.inventory.gold, write, has_begun = 12345, ledger.write, self.folder / "has begun"
+        """Also before the copy has closed what it doesn't need, such as the lock of the realm."""
+        for gold, (module, slow) in enumerate(((ledger, "write"), (os, "closerange")), 12345):
+            with self.subTest(slow):
+                world, keeper = self.begin()
+                keeper.save()
+                world.accounts[0].chosen.inventory.gold, act, has_begun = gold, getattr(module, slow), self.folder / slow
 
-        def write_slowly(*things):
-            has_begun.touch()
-            time.sleep(1)
-            return write(*things)
+                def act_slowly(*things):
+                    has_begun.touch()
+                    time.sleep(1)
+                    return act(*things)
 
-        realm = os.fork()
-        if not realm:
-            with unittest.mock.patch("ledger.write", write_slowly):
-                asyncio.run(keeper.save_aside())
-            os._exit(0)
-        keeper.lock.close()
-        while not has_begun.exists():       # the copy has
-            time.sleep(0.01)
-        os.kill(realm, signal.SIGKILL)
-        os.waitpid(realm, 0)
-        self.assertEqual(self.begin()[0].accounts[0].chosen.inventory.gold, 12345)
+                realm = os.fork()
+                if not realm:
+                    with unittest.mock.patch.object(module, slow, act_slowly):
+                        asyncio.run(keeper.save_aside())
+                    os._exit(0)
+                keeper.lock.close()
+                while not has_begun.exists():       # the copy has
+                    time.sleep(0.01)
+                os.kill(realm, signal.SIGKILL)
+                os.waitpid(realm, 0)
+                world, keeper = self.begin()
+                keeper.lock.close()
+                self.assertEqual(world.accounts[0].chosen.inventory.gold, gold)
 
     def test_only_one_realm_keeps_them(self):
         keeper, other = self.begin()[1], self.begin()[1]
