@@ -9,7 +9,8 @@
 namespace
 {
 constexpr DWORD STEP_MS = 250;
-constexpr DWORD PATIENCE_MS = 20000;     // with one that ends, or hangs
+constexpr DWORD PATIENCE_MS = 20000;           // with one that ends, or hangs
+constexpr DWORD LONGEST_CLOSING_MS = 2000;     // from when the player closes a window until nobody sees it any more
 constexpr size_t NAME_SIZE = 256;
 
 // Owned by this process to its end, so that later ones find it.
@@ -44,14 +45,16 @@ OsInstance OsSingleInstanceCheck(const char* windowTitle)
     if (!mutex)
         return OsInstance::UNREACHABLE;
 
+    DWORD shown = 0;
     for (DWORD waited = 0; waited < PATIENCE_MS; waited += STEP_MS)
     {
         const bool isShown = !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(windowTitle));
+        shown = isShown ? shown + STEP_MS : 0;
         // When the other one has ended, in order or not, the mutex is ours.
         const DWORD result = WaitForSingleObject(mutex, STEP_MS);
         if (result == WAIT_OBJECT_0 || result == WAIT_ABANDONED)
             return OsInstance::ONLY;
-        if (isShown)
+        if (shown > LONGEST_CLOSING_MS)
             return OsInstance::SHOWN;
     }
     return OsInstance::UNREACHABLE;

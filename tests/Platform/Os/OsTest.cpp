@@ -166,35 +166,40 @@ TEST(OsSingleInstance, TakesOverFromAnInstanceThatLetsGo)
     CloseHandle(mutex);
 }
 
-// A killed client may keep its window and the mutex for a while, and a stopped one is as silent.
+// A killed client may keep its window and the mutex for a while, and a stopped one is as silent. One that the player has just
+// closed even answers.
 TEST_ON_DISPLAY(OsSingleInstance, TakesOverThoughTheOthersWindowIsStillThere)
 {
     const std::string title = Title();
     setenv("KY_TEST_TITLE", title.c_str(), 1);
-    FILE* other = popen(("echo $$; exec " + Self("ShowsAWindow")).c_str(), "r");
-    char line[256] = "";
-    ASSERT_TRUE(fgets(line, sizeof line, other));
-    const pid_t process = std::atoi(line);
-    while (fgets(line, sizeof line, other) && std::string(line) != "shown\n")
-        ;
-    const auto isFound = [&]
-    { return !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(title.c_str())); };
-    for (int turn = 0; turn < 1000 && !isFound(); ++turn)
-        Sleep(10);
-    EXPECT_TRUE(isFound());
-    kill(process, SIGSTOP);
-    std::atomic<bool> hasAnswer = false;
-    std::thread second(
-        [&]
-        {
-            EXPECT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY);
-            hasAnswer = true;
-        });
-    Sleep(700);
-    EXPECT_FALSE(hasAnswer);
-    kill(process, SIGKILL);
-    second.join();
-    pclose(other);
+    for (const bool answers : {false, true})
+    {
+        FILE* other = popen(("echo $$; exec " + Self("ShowsAWindow")).c_str(), "r");
+        char line[256] = "";
+        ASSERT_TRUE(fgets(line, sizeof line, other));
+        const pid_t process = std::atoi(line);
+        while (fgets(line, sizeof line, other) && std::string(line) != "shown\n")
+            ;
+        const auto isFound = [&]
+        { return !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(title.c_str())); };
+        for (int turn = 0; turn < 1000 && !isFound(); ++turn)
+            Sleep(10);
+        EXPECT_TRUE(isFound());
+        if (!answers)
+            kill(process, SIGSTOP);
+        std::atomic<bool> hasAnswer = false;
+        std::thread second(
+            [&]
+            {
+                EXPECT_EQ(OsSingleInstanceCheck(title.c_str()), OsInstance::ONLY);
+                hasAnswer = true;
+            });
+        Sleep(700);
+        EXPECT_FALSE(hasAnswer);
+        kill(process, SIGKILL);
+        second.join();
+        pclose(other);
+    }
     unsetenv("KY_TEST_TITLE");
 }
 TEST(DISABLED_Instance, ShowsAWindow)
