@@ -134,6 +134,27 @@ TEST_F(FrRelation, WhatAWindowAsksStaysInFrontOfIt)
     EXPECT_EQ(Windows(), "baq");
 }
 
+TEST_F(FrRelation, WhatOpensWhileAQuestionIsOpenStaysBehindIt)
+{
+    const FrameId old = Create('o', FR_STYLE_WINDOW);
+    const FrameId question = Create('q', FR_STYLE_WINDOW | FR_STYLE_MODAL);
+    const FrameId second = Create('r', FR_STYLE_WINDOW | FR_STYLE_MODAL);
+    TakeTrace();
+    Create('n', FR_STYLE_WINDOW);
+    EXPECT_EQ(Windows(), "onqr");
+    FrActivate(old);
+    EXPECT_EQ(Windows(), "noqr");
+    EXPECT_EQ(TakeTrace(), "") << "the question stays the active window";
+
+    FrDestroy(second);
+    Create('l', FR_STYLE_WINDOW | FR_STYLE_POPUP);
+    Create('s', FR_STYLE_WINDOW | FR_STYLE_FILL);
+    EXPECT_EQ(Windows(), "noqls") << "lists that the player opens, and loading screens, cover it";
+    FrShow(question, 0);
+    FrActivate(old);
+    EXPECT_EQ(Windows(), "nqlso");
+}
+
 TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)
 {
     struct Child : CtlInstance

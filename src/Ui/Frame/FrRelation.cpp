@@ -68,14 +68,31 @@ void Activate(FrFrame* window, const FrFrame* before)
     FrSendMessage(window->id, FrActivateMsg{true});
 }
 
-// What a window asks stays in front of it: nobody would find an answer to what he doesn't see. Null when it asks nothing.
-FrFrame* FindQuestion(const FrFrame& window)
+// A question stays in front of the window that asks it, and of all that only open meanwhile: it has the keys, so it would be
+// answered unseen. What fills the screen covers it.
+bool IsBehind(const FrFrame& window, const FrFrame& question)
 {
-    FrFrame* question = nullptr;
+    constexpr uint32_t COVERS = FR_STYLE_MODAL | FR_STYLE_POPUP | FR_STYLE_FILL;
+    if (!(question.style & FR_STYLE_MODAL) || &question == &window)
+        return false;
+    return FrIsAncestor(window.id, question.id) ||
+           (!(window.style & COVERS) && FrIsSeen(question) && !FrIsAncestor(question.id, window.id));
+}
+
+// The window comes to the front, with the questions that it is behind.
+void Raise(FrFrame& window, const FrFrame* before)
+{
+    Array<FrFrame*> questions;
     for (FrFrame& one : s_windows)
-        if (one.style & FR_STYLE_MODAL && &one != &window && FrIsAncestor(window.id, one.id))
-            question = &one;
-    return question;
+        if (IsBehind(window, one))
+            questions.Append(&one);
+    if (questions.IsEmpty())
+        return Activate(&window, before);
+    MoveToFront(window);
+    for (FrFrame* question : questions)
+        MoveToFront(*question);
+    if (questions.Last() != before)
+        Activate(questions.Last(), before);
 }
 }
 
@@ -105,7 +122,7 @@ void FrRelationOnReady(FrFrame& frame)
     if (GetRank(frame))
         MoveToFront(frame);
     else
-        Activate(&frame, before);
+        Raise(frame, before);
 }
 
 void FrRelationOnDestroy(FrFrame& frame)
@@ -274,11 +291,8 @@ void FrActivate(FrameId frame)
     if (!found)
         return;
     const FrFrame* before = GetFront();
-    FrFrame* window = FrFindWindow(*found);
-    if (FrFrame* question = window ? FindQuestion(*window) : nullptr)
-    {
-        MoveToFront(*window);
-        window = question;
-    }
-    Activate(window, before);
+    if (FrFrame* window = FrFindWindow(*found))
+        Raise(*window, before);
+    else
+        Activate(nullptr, before);
 }
