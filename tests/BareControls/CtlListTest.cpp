@@ -391,6 +391,8 @@ TEST_F(CtlListTest, CellsKeepWhatTheyAreGiven)
     EXPECT_EQ(find({.fields = CTL_LIST_IMAGES, .images = FIRST_IMAGE}), 0);
     EXPECT_EQ(find({.fields = CTL_LIST_VALUE | CTL_LIST_TEXT, .value = 5, .text = Coded(0)}), 1);
     EXPECT_EQ(find({.fields = CTL_LIST_TEXT, .text = Coded(1)}), -1);
+    for (const int32_t row : {1, 0, 2})
+        EXPECT_EQ(find({.fields = CTL_LIST_VALUE | CTL_LIST_ROW, .row = row, .value = 5}), row == 1 ? 1 : -1);
 
     // A new text makes it an ordinary cell again.
     FrSendMessage(list, CtlListSetCellMsg{{.fields = CTL_LIST_STYLE, .style = CTL_LIST_CELL_DISABLED, .row = 0}});

@@ -134,6 +134,8 @@ struct Receiver
     }
     static void On(const In::PartyObserving&)
     {
+        if (PyHas(PY_OBSERVES))
+            return;     // windows are made anew for it
         PySet(PY_OBSERVES, true);
         GamePost(PartyObserves{});
     }

@@ -2,6 +2,8 @@
 
 namespace
 {
+constexpr size_t ENTRIES_MOST = 1024;     // of a town: the window shows all of them
+
 PySearch& State()
 {
     return s_party->search;
@@ -26,6 +28,8 @@ struct Receiver
     static void On(const In::SearchEntry& in)
     {
         const bool isNew = !Find(in.entry);
+        if (isNew && State().entries.size() >= ENTRIES_MOST)
+            return ClientRefuse(in);
         PyCliSearchEntry& entry = State().entries[in.entry];
         entry = {.entry = in.entry,
                  .value2 = in.value2,

@@ -50,7 +50,7 @@ void TellAgents(MsgConn* connection)
 
 struct Receiver
 {
-    static void On(const In::RequestDone& in) { GcRequestFinish(in.request, in.result); }
+    static void On(const In::RequestDone& in) { GcRequestFinish(in.request, in.result, GcServer::GAME); }
     static bool On(const In::ServerError& in)
     {
         SetStatus(in.code);
@@ -78,7 +78,7 @@ const GameReceiver<Receiver> s_receiver;
 
 bool OnReady(void*, uint32_t code)
 {
-    if (!GcRequestFinish(s_game.requestId, code) || code)
+    if (!GcRequestFinish(s_game.requestId, code, GcServer::GAME) || code)
         return false;
     GcSrvAddReady(s_game.connection);
     s_game.isReady = true;

@@ -111,11 +111,11 @@ void GcProcessRequests()
     }
 }
 
-GcRequest* GcRequestFind(uint32_t id)
+GcRequest* GcRequestFind(uint32_t id, GcServer server)
 {
     for (Requests* requests : {&s_queue, &s_givenUp})
         for (GcRequest& request : *requests)
-            if (request.id == id && request.state == GcRequestState::SENT)
+            if (request.id == id && request.server == server && request.state == GcRequestState::SENT)
                 return &request;
     return nullptr;
 }
@@ -128,9 +128,9 @@ bool GcRequestIsUnderWay(uint32_t kindNumber)
     return false;
 }
 
-bool GcRequestFinish(uint32_t id, uint32_t result)
+bool GcRequestFinish(uint32_t id, uint32_t result, GcServer server)
 {
-    GcRequest* request = GcRequestFind(id);
+    GcRequest* request = GcRequestFind(id, server);
     if (!request)
         return false;
     if (request->kind & GC_KIND_CHANGES && request->result == GC_CANCELLED && result)

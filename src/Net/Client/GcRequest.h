@@ -14,8 +14,8 @@ constexpr uint32_t GC_KIND_NUMBER = 0xFFFF;
 constexpr uint32_t GC_KIND_REQUEST = 1u << 31;      // all have it
 constexpr uint32_t GC_KIND_TRANSFER = 1u << 30;     // on the way to a game server
 constexpr uint32_t GC_KIND_GAME_CONNECT = 1u << 29;
-constexpr uint32_t GC_KIND_LOGIN = 1u << 28;      // its end may change whether the player is logged in
-constexpr uint32_t GC_KIND_STORES = 1u << 27;     // something of the player's that would else be lost
+constexpr uint32_t GC_KIND_LOGIN = 1u << 28;       // its end may change whether the player is logged in
+constexpr uint32_t GC_KIND_STORES = 1u << 27;      // something of the player's that would else be lost
 constexpr uint32_t GC_KIND_CHANGES = 1u << 26;     // the account, and so what is known of it
 
 enum class GcRequestState
@@ -61,14 +61,14 @@ void GcRequestAdd(std::unique_ptr<GcRequest> request);
 // Works the queue as far as it goes now. After each event of the connections.
 void GcProcessRequests();
 
-// The request with the id, when it waits for its reply; else null.
-GcRequest* GcRequestFind(uint32_t id);
+// The request with the id, when it waits for that server's reply; else null. No server answers for another.
+GcRequest* GcRequestFind(uint32_t id, GcServer server = GcServer::AUTH);
 
 // Whether one of that kind is still to come to its end.
 bool GcRequestIsUnderWay(uint32_t kindNumber);
 
 // Ends the request that waits for its reply, at the next step. False when there is none.
-bool GcRequestFinish(uint32_t id, uint32_t result);
+bool GcRequestFinish(uint32_t id, uint32_t result, GcServer server = GcServer::AUTH);
 
 // Cancels the requests that have one of the mask's upper bits, or for a plain number those of that kind; but none that
 // have one of the bits to spare. What was sent can't be taken back: a change of the account that the server makes all the

@@ -261,10 +261,12 @@ void CtlListInst::ChangeFontTable()
 void CtlListInst::Find(CtlListFindMsg& in)
 {
     const uint32_t column = ColumnOf(in.column);
+    const bool isOneAsked = in.fields & CTL_LIST_ROW;
+    const int32_t first = isOneAsked ? in.row : HeaderRows();
     in.row = CTL_LIST_NONE;
     if (!ED_CHECK(column < m_columns.Count()))
         return;
-    for (int32_t row = HeaderRows(); in.row == CTL_LIST_NONE && IsRow(row); ++row)
+    for (int32_t row = first; in.row == CTL_LIST_NONE && IsRow(row) && (row == first || !isOneAsked); ++row)
         if (m_rows[row]->cells[column].Matches(in))
             in.row = row;
 }

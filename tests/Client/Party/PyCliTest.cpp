@@ -156,6 +156,21 @@ TEST_F(PyCli, EveryAnswerHasWords)
         EXPECT_TRUE(TextIsCoded(PyCliGetResultText(code))) << code;
 }
 
+// The window looks at all of them whenever one changes.
+TEST_F(PyCli, SearchHasAThousandEntriesAtMost)
+{
+    for (uint32_t entry = 1; entry < 3000; ++entry)
+        Receive(In::SearchEntry{.entry = entry});
+    Receive(In::SearchEntryRemove{.entry = 5});
+    Receive(In::SearchEntry{.entry = 4000, .members = 1});
+    Receive(In::SearchEntry{.entry = 4000, .members = 2});
+    EXPECT_EQ(PyCliSearchFind(4000)->members, 2u);
+    uint32_t cursor = 0, count = 0;
+    while (PyCliSearchNext(cursor))
+        ++count;
+    EXPECT_EQ(count, 1024u);
+}
+
 TEST_F(PyCli, SearchKnowsWhoAskedWhom)
 {
     for (const uint32_t entry : {1u, 2u, 40u})

@@ -1375,6 +1375,31 @@ TEST_F(GmViewTest, WhoeverHasWatchedHasItsMapNowhereElse)
     EXPECT_FALSE(PrIsWindowVisible(PR_WINDOW_MAP));
 }
 
+// It has a row for each member: to make it for each of a thousand messages would take minutes.
+TEST_F(GmViewTest, ThePartysWindowIsMadeOnceInAFrame)
+{
+    constexpr PartyId PARTIES[] = {PartyId{7}, PartyId{8}};
+    for (const PartyId party : PARTIES)
+    {
+        m_server.Say(In::PartyBegin{.party = party});
+        m_server.Say(In::PartyPlayerAdd{.party = party, .player = PLAYER});
+        m_server.Say(In::PartyEnd{.party = party});
+    }
+    m_server.Say(In::PartyOwn{.party = PARTIES[0]});
+    OpenView();
+    const FrameId first = GmViewFind(GmChild::PARTY);
+    for (const PartyId party : {PARTIES[1], PARTIES[0], PARTIES[1]})
+        m_server.Say(In::PartyOwn{.party = party});
+    EXPECT_EQ(GmViewFind(GmChild::PARTY), first);
+    ShowFrame(0.1f);
+    const FrameId second = GmViewFind(GmChild::PARTY);
+    EXPECT_TRUE(FrIsValid(second) && second != first);
+    m_server.Say(In::PartyObserving{});
+    const FrameId third = GmViewFind(GmChild::PARTY);
+    m_server.Say(In::PartyObserving{});
+    EXPECT_EQ(GmViewFind(GmChild::PARTY), third);
+}
+
 TEST_F(GmViewTest, WhoeverHasWatchedIsNotAskedForAMatchAgain)
 {
     m_server.Enter(InstanceKind::TOWN);

@@ -431,6 +431,10 @@ TEST_F(Api, TransfersLeadToTheGame)
     EXPECT_EQ(std::to_array(head.values), (std::array{11u, 12u, 13u}));
     EXPECT_EQ(head.characterBlock, BLOCK);
     EXPECT_EQ(std::to_array(head.lastValues), (std::array{14u, 15u}));
+    // Only that server knows whether it lets the player in.
+    server.Send(In::AuthDone{.request = server.Request() + 1});
+    server.Send(In::AuthNamesNotice{});
+    Ended<GcNamesNotice>();
     game.SendKey();
     EXPECT_EQ(Ended<GcGameConnectReply>().result, GC_SUCCESS);
 

@@ -16,6 +16,7 @@
 #include "Ui/Game/Match/ScoreSummary.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
 #include "Ui/Game/Party/PtFrame.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/Game/View/GmPopups.h"
 #include "Ui/Game/View/GmWindows.h"
 #include "Ui/GameControls/UiCtlDlg.h"
@@ -80,7 +81,7 @@ void CloseParty()
     FrDestroy(GmViewFind(GmChild::PARTY));
 }
 
-class GmParties : public CtlInstance
+class GmParties : public GmLate
 {
 public:
     void Create()
@@ -89,10 +90,18 @@ public:
         OpenParty();
     }
 
-    // Another party is another window. The same one may have grown while the player writes in it.
-    void Renew(const OwnPartySet& in)
+    // Another party is another window, which takes long to make for a large one. The same one may have grown while the player
+    // writes in it.
+    void Renew(const OwnPartySet&)
     {
-        if (std::exchange(m_party, in.party) != in.party)
+        if (!FrIsValid(Child(PARTY)))
+            Refresh();
+        else if (m_party != PyCliGetOwnPartyId())
+            Later();
+    }
+    void Refresh() override
+    {
+        if (std::exchange(m_party, PyCliGetOwnPartyId()) != PyCliGetOwnPartyId())
             CloseParty();
         if (!FrIsValid(Child(PARTY)))
             OpenParty();

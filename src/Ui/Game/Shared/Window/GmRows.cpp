@@ -38,9 +38,13 @@ std::optional<uint32_t> GmRows::Chosen() const
     return chosen && std::ranges::count(m_rows, *chosen, &Row::key) ? chosen : std::nullopt;
 }
 
-int32_t GmRows::Find(uint32_t key) const
+// Most are where they were: in long lists, to look for each takes long.
+int32_t GmRows::Find(uint32_t key, int32_t usual) const
 {
-    return FrSendMessage(m_list, CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = key}}).row;
+    const auto find = [&](uint32_t fields)
+    { return FrSendMessage(m_list, CtlListFindMsg{{.fields = fields, .row = usual, .value = key}}).row; };
+    const int32_t row = find(CTL_LIST_VALUE | CTL_LIST_ROW);
+    return row != NONE ? row : find(CTL_LIST_VALUE);
 }
 
 // Rows that are gone leave first, so that those that stay are moved as little as possible. When the chosen one leaves, none
@@ -59,7 +63,7 @@ GmRows::~GmRows()
 
 void GmRows::Write(const Row& row, int32_t index) const
 {
-    const int32_t found = Find(row.key);
+    const int32_t found = Find(row.key, index);
     std::vector<CtlListCellDesc> cells;
     for (uint32_t column = 0; const std::u16string& text : row.texts)
         cells.push_back({.fields = CTL_LIST_TEXT | CTL_LIST_VALUE | CTL_LIST_ROW | (row.color ? CTL_LIST_COLOR : 0u),

@@ -37,7 +37,7 @@ private:
         std::vector<std::u16string> texts;     // coded
     };
     void Write(const Row& row, int32_t index) const;
-    int32_t Find(uint32_t key) const;
+    int32_t Find(uint32_t key, int32_t usual) const;
 
     FrameId m_list;
     std::vector<Row> m_rows;
