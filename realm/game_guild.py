@@ -420,6 +420,7 @@ class Guilds(Person):
             guild = expect(self.guild, 'there is none to leave')
             expect(self.may_leave(guild), 'somebody else must lead it first')
             self.dismiss_member(guild, self.name)
+            self.leave_hall(guild.allies)
             return f'{self.name} has no guild now'
         expect(not self.guild, f'{self.name} has a guild')
         guild = expect(expect(self.realm.world.find_player(name), f'{name} is not here').guild, f'{name} has no guild')
