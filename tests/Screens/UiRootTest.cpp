@@ -36,7 +36,7 @@ protected:
 };
 }
 
-TEST_F(UiRootTest, WhatTheGameHasAskedEndsWithIt)
+TEST_F(UiRootTest, WhatAScreenHasAskedEndsWithIt)
 {
     const auto ask = []
     {
@@ -50,5 +50,7 @@ TEST_F(UiRootTest, WhatTheGameHasAskedEndsWithIt)
     EXPECT_FALSE(Has(LINK_QUESTION) || Has(LEAVE_QUESTION));
     ask();
     GamePost(PlayingChanged{false, 0});
-    EXPECT_TRUE(Has(LINK_QUESTION)) << "which the log-in has asked";
+    EXPECT_TRUE(Has(LINK_QUESTION)) << "which no game has asked";
+    GamePost(LoginShown{});
+    EXPECT_FALSE(Has(LINK_QUESTION) || Has(LEAVE_QUESTION)) << "but the choice of characters";
 }

@@ -244,6 +244,11 @@ public:
         FrTimerSet(Frame(), AGE_TIMER, 1);
     }
     void StopAgeMark() { FrTimerKill(Frame(), AGE_TIMER); }
+    void BeginAnew()
+    {
+        StopAgeMark();
+        EndQuestions();
+    }
     void OnTimer(const FrTimerMsg& in)
     {
         if (in.timer == AGE_TIMER)
@@ -292,6 +297,12 @@ private:
             return;
         m_graphs.Show();
         FrTimerSet(Frame(), GRAPH_TIMER, 1);
+    }
+    // They would stand over the next screen.
+    void EndQuestions()
+    {
+        for (const uint32_t question : {LINK_QUESTION, LEAVE_QUESTION})
+            FrDestroy(Child(question));
     }
     void HideInterface(bool isHidden);
     void OpenLink();
@@ -413,9 +424,8 @@ void Root::ChangePlaying(const PlayingChanged& in)
     const uint32_t now = TimeGetMinutes();
     if (!in.isPlaying && !in.mode)
     {
-        if (!m_idleSince)     // what the game has asked would stand over the next screen
-            for (const uint32_t question : {LINK_QUESTION, LEAVE_QUESTION})
-                FrDestroy(Child(question));
+        if (!m_idleSince)
+            EndQuestions();
         m_idleSince = m_idleSince.value_or(now);
         return CtNameListDisable();
     }
@@ -528,7 +538,7 @@ constexpr FrRow<Root> ROWS[] = {
     // notices
     FrHear<PlayingChanged, &Root::ChangePlaying>,
     FrHear<ChoosingShown, &Root::AwaitAgeMark>,
-    FrHear<LoginShown, &Root::StopAgeMark>,
+    FrHear<LoginShown, &Root::BeginAnew>,
     FrOn<FrTimerMsg, &Root::OnTimer>,
     // names that the chat completes
     FrHear<OwnGuildSet, &Root::ListNames>,
