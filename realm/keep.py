@@ -237,7 +237,8 @@ class Keeper:
                 os.replace(self.new, self.path)
         except Exception as reason:
             with contextlib.suppress(OSError):
-                self.new.unlink()           # others need what room there is
+                if file:                    # else it is another realm's, perhaps
+                    self.new.unlink()       # others need what room there is
             if self.is_kept or is_last:
                 warn(f'What players have now is not kept: {reason!r}')
             self.is_kept = False

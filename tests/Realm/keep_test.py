@@ -508,10 +508,11 @@ class Kept(unittest.TestCase):
         other.world.accounts.append(Account("ada@example.test"))
         for ends in other.save, other.lock.close:
             ends()
+            other.new.touch()           # that one writes again
             with unittest.mock.patch("keep.warn") as warn:
                 keeper.save(is_last=True)
             self.assertIn("another realm", *warn.call_args.args)
-            self.assertIn("ada@example.test", self.path.read_text())
+            self.assertTrue("ada@example.test" in self.path.read_text() and other.new.exists())
 
     def test_nobody_else_reads_the_files(self):
         """Not even those of a realm that let them."""
