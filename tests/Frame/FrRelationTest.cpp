@@ -126,12 +126,15 @@ TEST_F(FrRelation, WhatAWindowAsksStaysInFrontOfIt)
 {
     const FrameId asker = Create('a', FR_STYLE_WINDOW);
     const FrameId inAsker = FrCreate(asker, {});
-    FrCreate(asker, {.id = 'q', .style = FR_STYLE_WINDOW | FR_STYLE_MODAL});
+    const FrameId question = FrCreate(asker, {.id = 'q', .style = FR_STYLE_WINDOW | FR_STYLE_MODAL});
     Create('b', FR_STYLE_WINDOW);
     FrActivate(inAsker);
     EXPECT_EQ(Windows(), "baq");
+    FrCreate(question, {.id = 'r', .style = FR_STYLE_WINDOW | FR_STYLE_MODAL});
     FrActivate(inAsker);
-    EXPECT_EQ(Windows(), "baq");
+    EXPECT_EQ(Windows(), "baqr");
+    FrActivate(question);
+    EXPECT_EQ(Windows(), "baqr");
 }
 
 TEST_F(FrRelation, WhatOpensWhileAQuestionIsOpenStaysBehindIt)
