@@ -3,30 +3,29 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
+#include "Base/rtl/Str.h"
+#include "Platform/Exe/ExeFile.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
+
+#include <optional>
+#include <utility>
 
 namespace
 {
 constexpr FileId PROFILE_FILE{3};
 constexpr const char16_t* SECTION = u"Prefs";
+constexpr PrGroup GROUP = PrGroup::LOCAL;
 
-// The stream that holds them. What the disk fails to read may be whole at the next start, so it stays as it is, and the
-// next stream takes its place meanwhile.
+// What the disk fails to read may be whole at the next start, so it stays as it is. The next stream gets what the player
+// changes meanwhile, and counts more.
 constexpr uint8_t LAST_STREAM = 7;
-uint8_t s_stream = 0;
-
-FileContent ReadStored()
+struct State
 {
-    for (s_stream = 0;; ++s_stream)
-    {
-        FileContent content({PROFILE_FILE, s_stream});
-        if (!content.IsUnreadable() || s_stream == LAST_STREAM)
-            return content;
-        LogPrint(LOG_FAILURE,
-                 "The disk failed to read the preferences. They are kept, and new ones saved beside them.");
-    }
-}
+    uint8_t stream = 0;         // to save them in
+    Owned<HProfile> before;     // the values without those of that stream; none for the first
+    bool hasLater = false;      // whether the first isn't the only one
+} s_state;
 
 // Such a language isn't kept: the next start takes that of the system, which may be another one then.
 bool IsLanguageOfSystem(PrNumber row)
@@ -37,47 +36,80 @@ bool IsLanguageOfSystem(PrNumber row)
         row == PR_NUMBER_LANGUAGE ? PrGetFlag(PR_FLAG_LANGUAGE_CHOSEN) : !PrGetFlag(PR_FLAG_AUDIO_MATCHES_TEXT);
     return !isChosen && PrGetNumber(row) == PrConstGetNumber(row)->clamp(row, OsGetUserLanguage());
 }
-}
 
 // Each value has the current one as its default, so one that is missing or no number stays as it is.
+void Apply(HProfile profile)
+{
+    const auto unsignedOf = [&](const char16_t* name, uint32_t held)
+    { return ProfileGetUnsigned(profile, SECTION, name, held, 0); };
+
+    for (PrFlag row{}; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
+        PrStoreFlag(row, unsignedOf(PrConstGetFlag(row)->name, PrGetFlag(row)), PrSave::NO);
+    for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
+        PrStoreChoice(row, unsignedOf(PrConstGetEnum(row)->name, PrGetChoiceIndex(row)), PrSave::NO);
+    for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
+        PrStoreNumber(row, unsignedOf(PrConstGetNumber(row)->name, PrGetNumber(row)), PrSave::NO);
+    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+        PrStoreString(row, ProfileGetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0),
+                      PrSave::NO);
+}
+
+// The values as they are; beside others only those that differ.
+Owned<HProfile> Collect(HProfile others)
+{
+    Owned<HProfile> profile(ProfileCreate());
+    const auto add = [&](const char16_t* name, uint32_t value)
+    {
+        if (!others || ProfileGetUnsigned(others, SECTION, name, ~value, 0) != value)
+            ProfileSetUnsigned(profile.get(), SECTION, name, value, 0);
+    };
+    for (PrFlag row{}; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
+        add(PrConstGetFlag(row)->name, PrGetFlag(row) != 0);
+    for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
+        add(PrConstGetEnum(row)->name, PrGetChoiceIndex(row));
+    for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
+        if (!IsLanguageOfSystem(row))
+            add(PrConstGetNumber(row)->name, PrGetNumber(row));
+    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+        if (const char16_t* name = PrConstGetString(row)->name, *value = PrGetString(row);
+            !others || StrCompareW(ProfileGetString(others, SECTION, name, u"", 0), value) != 0)
+            ProfileSetString(profile.get(), SECTION, name, value, 0);
+    return profile;
+}
+}
+
 void PrLoadLocalProfile()
 {
-    constexpr PrGroup GROUP = PrGroup::LOCAL;
-    HProfile profile = ProfileCreate();
-    if (FileContent stored = ReadStored(); stored && ProfileParse(profile, stored.Text()))
+    s_state = {};
+    for (uint8_t stream = 0; stream <= LAST_STREAM; ++stream)
     {
-        const auto unsignedOf = [&](const char16_t* name, uint32_t held)
-        { return ProfileGetUnsigned(profile, SECTION, name, held, 0); };
-
-        for (PrFlag row{}; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
-            PrStoreFlag(row, unsignedOf(PrConstGetFlag(row)->name, PrGetFlag(row)), PrSave::NO);
-        for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
-            PrStoreChoice(row, unsignedOf(PrConstGetEnum(row)->name, PrGetChoiceIndex(row)), PrSave::NO);
-        for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
-            PrStoreNumber(row, unsignedOf(PrConstGetNumber(row)->name, PrGetNumber(row)), PrSave::NO);
-        for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
-            PrStoreString(row, ProfileGetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0),
-                          PrSave::NO);
+        FileContent stored({PROFILE_FILE, stream});
+        if (!stored)
+            break;
+        s_state.hasLater = stream > 0;
+        const Owned<HProfile> profile(ProfileCreate());
+        if (stored.IsUnreadable() && stream < LAST_STREAM)
+        {
+            s_state.stream = static_cast<uint8_t>(stream + 1);
+            s_state.before = Collect(nullptr);
+            LogPrint(LOG_FAILURE,
+                     "The disk failed to read the preferences. They are kept, and new ones saved beside them.");
+        }
+        else if (ProfileParse(profile.get(), stored.Text()))
+            Apply(profile.get());
     }
-    HandleClose(profile);
 }
 
 void PrSaveLocalProfile()
 {
-    constexpr PrGroup GROUP = PrGroup::LOCAL;
-    HProfile profile = ProfileCreate();
-    for (PrFlag row{}; (row = PrNextFlagOfGroup(GROUP, row)) < PR_FLAG_COUNT; ++row)
-        ProfileSetUnsigned(profile, SECTION, PrConstGetFlag(row)->name, PrGetFlag(row) != 0, 0);
-    for (PrEnum row{}; (row = PrNextEnumOfGroup(GROUP, row)) < PR_ENUM_COUNT; ++row)
-        ProfileSetUnsigned(profile, SECTION, PrConstGetEnum(row)->name, PrGetChoiceIndex(row), 0);
-    for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
-        if (!IsLanguageOfSystem(row))
-            ProfileSetUnsigned(profile, SECTION, PrConstGetNumber(row)->name, PrGetNumber(row), 0);
-    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
-        ProfileSetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0);
+    std::optional<ExeFileOneCommit> together;
+    if (s_state.stream == 0 && std::exchange(s_state.hasLater, false))
+    {
+        together.emplace(FileGetBackend(HArchive{}));
+        FileArchiveDelete(nullptr, PROFILE_FILE);     // the first has it all now
+    }
     char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToName(PROFILE_FILE, s_stream, name);
-    if (!ProfileSave(profile, name))
+    FileIdToName(PROFILE_FILE, s_state.stream, name);
+    if (!ProfileSave(Collect(s_state.before.get()).get(), name))
         LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");
-    HandleClose(profile);
 }

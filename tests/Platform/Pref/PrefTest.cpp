@@ -79,10 +79,10 @@ std::string Describe(const FrType& type, const void* event)
 }
 
 // Preferences live on the game thread and load from the default archive.
-class Pref : public testing::Test
+class PrefStart : public testing::Test
 {
 protected:
-    Pref()
+    PrefStart()
     {
         g_prServices = {};
         GameSetPostProc(
@@ -105,7 +105,7 @@ protected:
         s_characterRecord.clear();
         s_events.clear();
     }
-    ~Pref() override
+    ~PrefStart() override
     {
         g_prServices = {};
         GameSetPostProc(nullptr);
@@ -143,7 +143,11 @@ protected:
                 EvtPostQuit();
             });
     }
+};
 
+class Pref : public PrefStart
+{
+protected:
     const TestRoot root;
 };
 
@@ -439,29 +443,38 @@ TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
         });
 }
 
+// Nor do changes count no more that were made meanwhile, or come back when the disk fails again.
 TEST_F(Pref, WhatTheDiskFailsToReadIsNotReplacedByDefaults)
 {
     constexpr int ONCE = 1, ALWAYS = 1000;
+    constexpr uint32_t DEFAULT = 75;
     const struct
     {
         int failures;
-        uint32_t music, ui;     // as they are after the start
-    } starts[] = {{0, 75, 75}, {ONCE, 33, 75}, {ALWAYS, 75, 75}, {ALWAYS, 75, 44}, {0, 33, 75}};
+        uint32_t music, ui;           // as they are after the start
+        uint32_t newMusic, newUi;     // as the player then sets them
+    } starts[] = {
+        {0, DEFAULT, DEFAULT, 33, DEFAULT},
+        {ONCE, 33, DEFAULT, 33, DEFAULT},
+        {ALWAYS, DEFAULT, DEFAULT, DEFAULT, 44},
+        {ALWAYS, DEFAULT, 44, DEFAULT, 45},
+        {0, 33, 45, 33, 55},
+        {ALWAYS, DEFAULT, DEFAULT, DEFAULT, DEFAULT},
+        {0, 33, 55, 33, 55},
+    };
     for (const auto& start : starts)
         RunOnce(
             [&]
             {
-                PrStoreNumber(PR_NUMBER_VOLUME_MUSIC, 75, PrSave::NO);
-                PrStoreNumber(PR_NUMBER_VOLUME_UI, 75, PrSave::NO);
+                PrStoreNumber(PR_NUMBER_VOLUME_MUSIC, DEFAULT, PrSave::NO);
+                PrStoreNumber(PR_NUMBER_VOLUME_UI, DEFAULT, PrSave::NO);
                 s_badSector.Begin(start.failures);
                 PrLoadLocalProfile();
                 s_badSector.Begin(0);
                 EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), start.music) << &start - starts;
                 EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_UI), start.ui) << &start - starts;
-                if (&start == starts)
-                    PrSetNumber(PR_NUMBER_VOLUME_MUSIC, 33);
-                if (start.failures == ALWAYS)
-                    PrSetNumber(PR_NUMBER_VOLUME_UI, 44);
+                PrSetNumber(PR_NUMBER_VOLUME_MUSIC, start.newMusic);
+                PrSetNumber(PR_NUMBER_VOLUME_UI, start.newUi);
             });
 }
 
@@ -481,22 +494,26 @@ TEST_F(Pref, TheLanguageIsThatOfTheSystemUntilOneIsChosen)
                   {"en_US.UTF-8", KOREAN, KOREAN, true}};
     for (const auto& start : starts)
     {
-        ChildProcess client(
-            [&]
-            {
-                setenv("LC_ALL", start.system, 1);
-                RunOnce(
-                    [&]
-                    {
-                        EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), start.expected);
-                        PrSetNumber(PR_NUMBER_LANGUAGE, start.used);
-                        PrSetFlag(PR_FLAG_LANGUAGE_CHOSEN, start.isChosen);
-                        PrSetFlag(PR_FLAG_WINDOWED, !PrGetFlag(PR_FLAG_WINDOWED));     // so that all are saved
-                    });
-                return 0;
-            });
+        // A process loads them once, and this one may have done so.
+        ChildProcess client({"/usr/bin/env", std::string("LC_ALL=") + start.system,
+                             "EXPECTED=" + std::to_string(start.expected), "USED=" + std::to_string(start.used),
+                             "CHOSEN=" + std::to_string(start.isChosen),
+                             std::filesystem::read_symlink("/proc/self/exe"), "--gtest_also_run_disabled_tests",
+                             "--gtest_filter=PrefStart.DISABLED_InALanguage"});
         EXPECT_EQ(client.Wait(), 0) << start.system;
     }
+}
+TEST_F(PrefStart, DISABLED_InALanguage)
+{
+    const auto given = [](const char* name) { return static_cast<uint32_t>(std::atoi(std::getenv(name))); };
+    RunOnce(
+        [&]
+        {
+            EXPECT_EQ(PrGetNumber(PR_NUMBER_LANGUAGE), given("EXPECTED"));
+            PrSetNumber(PR_NUMBER_LANGUAGE, given("USED"));
+            PrSetFlag(PR_FLAG_LANGUAGE_CHOSEN, given("CHOSEN"));
+            PrSetFlag(PR_FLAG_WINDOWED, !PrGetFlag(PR_FLAG_WINDOWED));     // so that all are saved
+        });
 }
 
 TEST_F(Pref, SavesAMomentAfterAChange)
