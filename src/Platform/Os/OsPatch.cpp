@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 namespace
 {
@@ -20,8 +21,10 @@ constexpr DWORD RENAME_STEP_MS = 50;
 constexpr uint32_t PATIENCE_MS = 2000;     // with an old program that still ends, and who looks into a new one
 
 constexpr char16_t PROGRAM[] = u".exe";
-constexpr char16_t IMAGE[] = u".tmp";          // of a new program, or a number when that name is taken
-constexpr char16_t UNFINISHED[] = u".new";     // of what is still being written, or a number behind ".n"
+constexpr char16_t IMAGE[] = u".tmp";     // of a new program, or a number when that name is taken
+constexpr char16_t IMAGE_NUMBER[] = u".%03u";
+constexpr char16_t UNFINISHED[] = u".new";     // of what is still being written, or a number when that name is taken
+constexpr char16_t UNFINISHED_NUMBER[] = u".n%02u";
 constexpr uint32_t UNFINISHED_NUMBERS = 100;
 constexpr uint32_t IMAGE_NUMBERS = 1000;
 constexpr uint32_t MOST_LEFTOVERS = 100;
@@ -41,26 +44,25 @@ Path WithExtension(const char16_t* path, const char16_t* extension)
     return changed;
 }
 
-Path WithNumber(const char16_t* path, uint32_t number)
+Path WithNumber(const char16_t* path, const char16_t* format, uint32_t number)
 {
     char16_t extension[8];
-    StrPrintfW(extension, std::size(extension), u".%03u", number);
+    StrPrintfW(extension, std::size(extension), format, number);
     return WithExtension(path, extension);
+}
+
+bool IsGone(const char16_t* path)
+{
+    return PathDeleteFile(path) || GetLastError() == ERROR_FILE_NOT_FOUND;
 }
 
 // A free name for what is written, without what an earlier hand-over left there. In a folder that everybody may write to,
 // others may have taken some.
-Path FindUnfinished(const char16_t* path)
+Path MakeRoomForUnfinished(const char16_t* path)
 {
     Path unfinished = WithExtension(path, UNFINISHED);
-    for (uint32_t number = 0; number < UNFINISHED_NUMBERS; ++number)
-    {
-        if (PathDeleteFile(unfinished.text) || GetLastError() == ERROR_FILE_NOT_FOUND)
-            break;
-        char16_t extension[8];
-        StrPrintfW(extension, std::size(extension), u".n%02u", number);
-        unfinished = WithExtension(path, extension);
-    }
+    for (uint32_t number = 0; !IsGone(unfinished.text) && number < UNFINISHED_NUMBERS; ++number)
+        unfinished = WithNumber(path, UNFINISHED_NUMBER, number);
     return unfinished;
 }
 
@@ -122,20 +124,21 @@ Path WriteImage(const char16_t* target, std::span<const uint8_t> bytes)
             return path;
         if (number == IMAGE_NUMBERS || !isTaken)
             break;
-        path = WithNumber(target, number);
+        path = WithNumber(target, IMAGE_NUMBER, number);
     }
     LogPrint(LOG_FAILURE, "Unable to write patch file '%S'", path.text);
     return {};
 }
 
-// What earlier hand-overs left beside the program.
+// What earlier hand-overs left beside the program. Numbers end at the first gap.
 void RemoveLeftovers(const char16_t* program)
 {
-    FindUnfinished(program);
-    PathDeleteFile(WithExtension(program, IMAGE).text);
-    for (uint32_t number = 0; number < MOST_LEFTOVERS; ++number)
-        if (!PathDeleteFile(WithNumber(program, number).text))
-            break;
+    for (const auto& [name, number] : {std::pair(UNFINISHED, UNFINISHED_NUMBER), std::pair(IMAGE, IMAGE_NUMBER)})
+    {
+        PathDeleteFile(WithExtension(program, name).text);
+        for (uint32_t i = 0; i < MOST_LEFTOVERS && PathDeleteFile(WithNumber(program, number, i).text); ++i)
+            ;
+    }
 }
 
 // This process's arguments with a blank before them. The password was wiped there, but while the options still hold it,
@@ -239,7 +242,7 @@ bool OsPatchRun(const char16_t* path, bool imageSwitch)
 
 bool OsPatchWriteFile(const char16_t* path, std::span<const uint8_t> bytes, uint32_t milliseconds)
 {
-    const Path unfinished = FindUnfinished(path);
+    const Path unfinished = MakeRoomForUnfinished(path);
     const DWORD attributes = GetFileAttributesW(path);
     if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_READONLY)
         SetFileAttributesW(path, FILE_ATTRIBUTE_NORMAL);

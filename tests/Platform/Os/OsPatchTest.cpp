@@ -162,7 +162,7 @@ TEST(OsPatch, PutsTheNewProgramIntoTheOldOnesPlace)
     const auto size = std::filesystem::file_size(root / "Ky.tmp");
     root.Write("Ky.exe", "old");
     std::filesystem::permissions(root / "Ky.exe", std::filesystem::perms::owner_read);
-    for (const char* leftover : {"Ky.new", "Ky.000", "Ky.001", "Ky.003"})
+    for (const char* leftover : {"Ky.new", "Ky.n00", "Ky.000", "Ky.001", "Ky.003"})
         root.Write(leftover);
 
     ChildProcess image({(root / "Ky.tmp").string(), "--gtest_also_run_disabled_tests",
@@ -172,7 +172,7 @@ TEST(OsPatch, PutsTheNewProgramIntoTheOldOnesPlace)
     EXPECT_TRUE(told.find("Ky.exe") != told.npos && told.ends_with("\"-email=two words\"")) << told;
     EXPECT_EQ(std::filesystem::file_size(root / "Ky.exe"), size);
     EXPECT_EQ(std::filesystem::status(root / "Ky.exe").permissions(), std::filesystem::perms{0755});
-    for (const char* gone : {"Ky.tmp", "Ky.new", "Ky.000", "Ky.001"})
+    for (const char* gone : {"Ky.tmp", "Ky.new", "Ky.n00", "Ky.000", "Ky.001"})
         EXPECT_FALSE(std::filesystem::exists(root / gone)) << gone;
     EXPECT_TRUE(std::filesystem::exists(root / "Ky.003")) << "numbers end at the first gap";
 }
