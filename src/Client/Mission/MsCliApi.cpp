@@ -115,6 +115,7 @@ bool WantMap(const Message& in, bool isReload)
         {MsCliGetMapId(), in.mapFile, in.place, static_cast<float>(in.facing) * RADIANS_PER_FACING, in.load}, isReload};
     if (s_mission->isMapNew || !MayLoad())
     {
+        g_gameWatch = BeforeMessage;
         if (!std::exchange(s_mission->nextMap, map))
             EvtTimerAdd(LoadNextMap, 0, NEXT_MAP_SECONDS);
     }
@@ -123,12 +124,15 @@ bool WantMap(const Message& in, bool isReload)
     return true;
 }
 
-// What the server says next is of the map that it wanted last.
+// What the server says next is of the map that it wanted last. One that can't be loaded yet has failed by then: who is on it
+// would come to the one before it.
 void BeforeMessage(uint32_t id)
 {
     if (!s_mission || id == In::MapJoin::ID || id == In::MapReload::ID)
         return;
     LoadNextMap();
+    if (std::exchange(s_mission->nextMap, {}))
+        GameSend(Out::MapFailed{});
     s_mission->isMapNew = false;
     g_gameWatch = nullptr;     // until there is a new map again
 }
@@ -214,6 +218,8 @@ void MsCliSendReady()
 
 void MsCliReset()
 {
+    EvtTimerRemove(CountAnew, 0);
+    EvtTimerRemove(LoadNextMap, 0);
     MsCliContext& mission = *s_mission;
     const uint32_t underWay = mission.transfer & MS_UNDER_WAY;
     static_cast<MsCliState&>(mission) = {};

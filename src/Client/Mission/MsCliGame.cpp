@@ -19,6 +19,7 @@
 #include "Messages/TransferKind.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcGameCmd.h"
+#include "Net/Client/GcRequest.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/Const/ConstSkill.h"
@@ -142,6 +143,7 @@ void PostResult(uint32_t result, const ExeAddress& address, uint32_t value)
 void SendRequest(const MsRequest& request)
 {
     s_mission->request = request;
+    s_mission->transfer &= ~MS_REQUEST_CANCELLED;     // that was the one before it
     s_mission->transfer |= MS_REQUESTING;
     if (request.kind == MsRequest::Kind::RETURN)
         GcRequestTransfer();
@@ -174,6 +176,8 @@ void CancelConnect()
 
 void OnTransfer(const GcTransferReply& reply)
 {
+    if (reply.result == GC_CANCELLED && GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::TRANSFER)))
+        return;     // another one has taken its place
     s_mission->transfer &= ~(MS_REQUEST_CANCELLED | MS_REQUESTING);
     const MsRequest& request = s_mission->request;
     const bool hadTarget = request.kind == MsRequest::Kind::TARGET ||
@@ -295,7 +299,8 @@ struct Receiver
     static void On(const In::ErrorRedirect& in)
     {
         // The player leaves already while one request is under way; the log-in server would end what sends it thousands.
-        if (IdNumber(in.map) >= MISSION_COUNT || s_mission->transfer & MS_REQUESTING)
+        const bool isAsked = (s_mission->transfer & (MS_REQUESTING | MS_REQUEST_CANCELLED)) == MS_REQUESTING;
+        if (IdNumber(in.map) >= MISSION_COUNT || isAsked)
             return ClientRefuse(in);
         const bool isEnteredToPlay = IsEnteredToPlay(in.map);
         const uint32_t kind = MsCliGetRedirectKind(in.map, isEnteredToPlay);

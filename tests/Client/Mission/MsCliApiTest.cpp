@@ -116,6 +116,10 @@ TEST_F(MsCliApi, AServerThatNamesMapsBetweenOtherMessagesHasToWait)
     EXPECT_LE(s_loads, MOST);
     ASSERT_TRUE(s_mission->nextMap);
     EXPECT_EQ(s_mission->nextMap->join.mapFile, FileId{LAST}) << "comes as soon as there is time";
+    ForgetSent();
+    Receive(In::ServerOptions{});
+    Sent<Out::MapFailed>();
+    EXPECT_FALSE(s_mission->nextMap) << "who is on it would have come to the last one";
 
     // Files that are no maps have to be read, too, before one knows.
     MsCliReset();

@@ -201,6 +201,7 @@ TEST_F(MsCliGame, WhereNobodyMayGoTheDefaultIsAskedFor)
     {
         Receive(In::ErrorRedirect{.map = map});
         EXPECT_TRUE(MsCliIsTransferPending());
+        MsCliCancelTransfer();
         Answer(GcTransferReply{.result = GC_CANCELLED});
     }
     Receive(In::ErrorRedirect{.map = MapId{65535}});
@@ -210,6 +211,13 @@ TEST_F(MsCliGame, WhereNobodyMayGoTheDefaultIsAskedFor)
     Receive(In::ErrorRedirect{.map = FindMap(2)});
     Receive(In::ErrorRedirect{.map = FindMap(14)});
     EXPECT_EQ(s_mission->request.map, FindMap(2));
+
+    // One that the player has cancelled counts no more, though its end is still to be told.
+    MsCliCancelTransfer();
+    Receive(In::ErrorRedirect{.map = FindMap(14)});
+    Answer(GcTransferReply{.result = GC_CANCELLED});
+    Receive(In::ErrorRedirect{.map = FindMap(2)});
+    EXPECT_EQ(s_mission->request.map, FindMap(14));
 }
 
 TEST_F(MsCliGame, WhatThePlayerHasJustSetIsStoredBeforeTheMapIsLeft)
