@@ -30,6 +30,7 @@ constexpr size_t SENDERS_MOST = 256;
 constexpr FileId WHISPER_SOUND{410240};
 constexpr uint32_t MANY_MESSAGES = 30;     // the server keeps no more
 constexpr uint32_t DUMPS_END = 1000;
+constexpr float DUMP_SECONDS = 4;     // for texts that are still to come; some never do
 
 struct Line
 {
@@ -219,21 +220,36 @@ void CtChatDumpWrite(const char16_t* text)
     CommCliShowText(CHAT_GAME, {TEXT_CHAT_WAS_SAVED, Lit1(shown)});
 }
 
-void TakeDumped(uintptr_t line, const char16_t* text)
-{
-    s_log->dump[line] = text;
-    if (--s_log->undecoded)
-        return;
-    std::u16string all;
-    for (const std::u16string& each : std::exchange(s_log->dump, {}))
-        all.append(each).append(u"\n\n");
-    CtChatDumpWrite(all.c_str());
-}
+void TakeDumped(uintptr_t line, const char16_t* text);
+void WriteDumped(uintptr_t = 0, float = 0);
 
 void GiveUpDump()
 {
+    if (!std::exchange(s_log->undecoded, 0))
+        return;
+    EvtTimerRemove(WriteDumped, 0);
     for (size_t line = 0; line < s_log->dump.size(); ++line)
         TextDecodeCancel(TakeDumped, line);
+}
+
+// What nobody has seen yet, since its text hasn't come, is left out.
+void WriteDumped(uintptr_t, float)
+{
+    GiveUpDump();
+    std::u16string all;
+    for (const std::u16string& each : std::exchange(s_log->dump, {}))
+        if (!each.empty())
+            all.append(each).append(u"\n\n");
+    CtChatDumpWrite(all.c_str());
+}
+
+void TakeDumped(uintptr_t line, const char16_t* text)
+{
+    s_log->dump[line] = text;
+    if (s_log->undecoded == 1)
+        WriteDumped();
+    else
+        --s_log->undecoded;
 }
 }
 
@@ -324,8 +340,7 @@ bool CtChannelHidden(uint32_t channel)
     return flag != PR_FLAG_NONE && PrGetFlag(static_cast<PrFlag>(flag));
 }
 
-// Line after line: one text of all would be longer than any that may come of its parts. One that is still to be written
-// may wait for a text that never comes, so it begins anew.
+// Line after line: one text of all would be longer than any that may come of its parts.
 void CtChatDump()
 {
     if (!s_log)
@@ -340,4 +355,6 @@ void CtChatDump()
     s_log->undecoded = lines.size();
     for (size_t line = 0; line < lines.size(); ++line)
         TextDecodeStart(lines[line].c_str(), TakeDumped, line);
+    if (s_log->undecoded)
+        EvtTimerAdd(WriteDumped, 0, DUMP_SECONDS);
 }

@@ -317,7 +317,7 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
             TextSetGroupFiles(TextGetLanguage(), FILES);
             PrInitialize();
             CtChatLogAdd(CHAT_GAME, TextId{IN_EACH});
-            CtChatDump();     // for whose text it waits in vain, and keeps no later one from being written
+            CtChatDump();     // for whose text it waits, and keeps no later one from being written
             for (uint32_t i = 0; i < 257; ++i)
                 CtChatLogAdd(CHAT_GAME, CodedText(Line(i).c_str()));
             CtChatLogAdd(CHAT_ERROR, TEXT_OK);
@@ -340,6 +340,7 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
                          TextJoin({TEXT_STRING, Lit1(u"one")}, TEXT_LINE_BREAK, {TEXT_STRING, Lit1(u"two")}));
             CtChatLogAdd(3, {TEXT_STRING, Lit1(u"hidden")});
             PrSetFlag(PR_FLAG_HIDE_CHANNEL_3, true);
+            CtChatLogAdd(CHAT_GAME, TextId{IN_EACH});     // that never comes
             Heard::Forget();
             CtChatDump();
         });
@@ -356,7 +357,7 @@ TEST_F(Chat, KeepsTheLastLinesAndWritesThemDown)
             const FileContent content(path);
             const std::u16string text(reinterpret_cast<const char16_t*>(content.Bytes().data()),
                                       content.Bytes().size() / sizeof(char16_t));
-            EXPECT_TRUE(text.starts_with(u"3\r\n\r\n4\r\n\r\n"));
+            EXPECT_TRUE(text.starts_with(u"4\r\n\r\n5\r\n\r\n"));
             EXPECT_NE(text.find(u"one\r\ntwo"), text.npos);
             EXPECT_EQ(text.find(u"hidden"), text.npos);
             EXPECT_TRUE(text.ends_with(u'\0'));
