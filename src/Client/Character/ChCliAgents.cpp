@@ -85,8 +85,9 @@ struct Receiver
     {
         if (s_client->henchmen.Has(in.agent))
             return;
-        if (!CharPutRecord(s_client->henchmen, in.agent))
+        if (!CharIsAgentId(in.agent) || s_client->henchmen.Count() >= RECORDS_MOST)
             return ClientRefuse(in);
+        s_client->henchmen.Put(in.agent);
         GamePost(HenchmanListed{in.agent});
     }
     static void On(const In::AgentPair& in)
@@ -103,12 +104,7 @@ struct Receiver
     static void On(const In::AgentGone& in) { CharAgentGone(in.agent); }
     static void On(const In::AgentDataRemove& in)
     {
-        s_client->attributes.Remove(in.agent);
-        s_client->buffs.Remove(in.agent);
-        HeroAgentRemove(in.agent);
-        PetRemoveIfAny(in.agent);
-        s_client->professions.Remove(in.agent);
-        s_client->skills.bars.Remove(in.agent);
+        CharDataRemove(in.agent);
 
         Array<CharAgentPair>& pairs = s_client->pairs;
         const auto* pair = std::ranges::find(pairs, in.agent, &CharAgentPair::agent);
@@ -154,6 +150,21 @@ void CharAgentGone(AgentId agent)
     AvCharResetRecord(agent);
     if (s_client->henchmen.Remove(agent))
         GamePost(HenchmanUnlisted{agent});
+}
+
+void CharDataRemove(AgentId agent)
+{
+    s_client->attributes.Remove(agent);
+    s_client->buffs.Remove(agent);
+    HeroAgentRemove(agent);
+    PetRemoveIfAny(agent);
+    s_client->professions.Remove(agent);
+    s_client->skills.bars.Remove(agent);
+}
+
+bool CharIsAround(AgentId agent)
+{
+    return CharAgentFind(agent) || CharCliHeroFindByAgent(agent) || agent == CharCliPlayerGetAgent();
 }
 
 CharAgentRecord* CharAgentFind(AgentId agent)

@@ -378,12 +378,21 @@ constexpr bool CharIsAgentId(AgentId agent)
 {
     return IdNumber(agent) < AGENTS_MOST;
 }
-// The record of an agent, which is added when it is missing. Null when there are too many: all move to let another one in.
-template <typename Records>
-auto* CharPutRecord(Records& records, AgentId agent)
+void CharDataRemove(AgentId agent);     // its skills, professions and so on
+bool CharIsAround(AgentId agent);       // on the map, a hero of the party or the own one
+
+// The record of an agent, which is added when it is missing. In a place that is open for days most are of agents that are
+// long gone, which then make room. Null when there are too many: all move to let another one in.
+template <typename Record, auto KEY>
+Record* CharPutRecord(SortedArray<Record, KEY>& records, AgentId agent)
 {
-    return CharIsAgentId(agent) && (records.Count() < RECORDS_MOST || records.Has(agent)) ? &records.Put(agent)
-                                                                                          : nullptr;
+    if (!CharIsAgentId(agent))
+        return nullptr;
+    if (records.Count() >= RECORDS_MOST && !records.Has(agent))
+        for (size_t i = records.Count(); i-- > 0;)
+            if (const AgentId other = records.Data()[i].*KEY; !CharIsAround(other))
+                CharDataRemove(other);
+    return records.Count() < RECORDS_MOST || records.Has(agent) ? &records.Put(agent) : nullptr;
 }
 // Places that servers report may lie at infinity, where nobody is; what isn't a number is refused.
 inline bool CharIsPlace(const PathPos& place)

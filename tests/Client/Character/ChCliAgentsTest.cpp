@@ -176,6 +176,31 @@ TEST_F(ChCliAgents, TheOwnCharacterMayHaveAnotherName)
     EXPECT_EQ(std::u16string(CharCliAgentGetName(AgentId(51))), Coded(TEXT_UNNAMED));
 }
 
+// A place may be open for days, and who comes later is another agent.
+TEST_F(ChCliAgents, TheTenThousandthHasSkillsProfessionsAndAPetToo)
+{
+    constexpr AgentId OWN{50}, HERO{60};
+    Enter(0);
+    Join(1, IdNumber(OWN), u"Ana");
+    Receive(In::HeroDataAdd{.data = {.hero = HeroId{3}}});
+    Receive(In::HeroActivate{.hero = HeroId{3}, .agent = HERO});
+    for (uint32_t i = IdNumber(OWN); i <= 10000; ++i)
+    {
+        const AgentId agent{i};
+        Receive(In::ProfessionSet{.agent = agent, .primary = ProfessionId{2}});
+        Receive(In::AttributePoints{.agent = agent, .totalPoints = 9});
+        Receive(In::SkillBarLoad{.agent = agent, .isNew = 1});
+        Receive(In::PetAdd{.pet = agent, .owner = OWN});
+    }
+    for (const AgentId agent : {OWN, HERO, AgentId{10000}})
+    {
+        EXPECT_EQ(CharCliAgentGetPrimary(agent), ProfessionId{2}) << IdNumber(agent);
+        EXPECT_TRUE(s_client->attributes.Has(agent)) << IdNumber(agent);
+        EXPECT_TRUE(s_client->skills.bars.Has(agent)) << IdNumber(agent);
+        EXPECT_TRUE(CharCliPetFind(agent)) << IdNumber(agent);
+    }
+}
+
 TEST_F(ChCliAgents, PairsKeepTheLatestValue)
 {
     for (const uint32_t value : {1u, 2u})
