@@ -1,5 +1,7 @@
 #include "Win/DisplayMethod.h"
 
+#include "Win/Detach.h"
+
 #include <X11/XKBlib.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -11,7 +13,6 @@
 #include <mutex>
 #include <span>
 #include <string_view>
-#include <thread>
 #include <utility>
 
 #include <langinfo.h>
@@ -450,7 +451,8 @@ void DisplayMethodStart()
     if (desk.wake >= 0)
         return;
     desk.wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    std::thread([] { (new Speaker)->Run(); }).detach();
+    if (!WinDetach([] { (new Speaker)->Run(); }))
+        close(std::exchange(desk.wake, -1));     // keys go on as typed
 }
 
 std::vector<DisplaySaying> DisplayMethodTake()

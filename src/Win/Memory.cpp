@@ -1,5 +1,7 @@
 #include "Win/Memory.h"
 
+#include "Win/Detach.h"
+
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -7,7 +9,6 @@
 #include <malloc.h>
 #include <mutex>
 #include <sys/mman.h>
-#include <thread>
 #include <unistd.h>
 
 namespace
@@ -76,7 +77,7 @@ void WinWarmHeap()
     s_isWarming = true;
     // Touching a page leaves the address space to others, which MADV_POPULATE_WRITE would lock: the program starts its
     // threads meanwhile. Whoever has the page already keeps what is in it.
-    std::thread(
+    WinDetach(
         [start]
         {
             for (uintptr_t page = start; page < start + WARM; page += PAGE)
@@ -86,8 +87,7 @@ void WinWarmHeap()
                     return;
                 asm volatile("lock orl $0, (%0)" : : "r"(page) : "memory");
             }
-        })
-        .detach();
+        });
 }
 
 size_t _msize(void* block)

@@ -1,5 +1,6 @@
 // Processes and their command lines.
 #include "Win/Crash.h"
+#include "Win/Detach.h"
 #include "Win/File.h"
 #include "Win/KernelInt.h"
 #include "Win/WindowInt.h"
@@ -18,8 +19,6 @@
 #include <string>
 #include <string_view>
 #include <sys/wait.h>
-#include <system_error>
-#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -42,9 +41,8 @@ public:
 // Waits for the process on a thread of its own, so that it never stays behind as a dead entry, whoever waits.
 // Without one nobody would hear of its end, so the process is ended at once; false then, with the last error set.
 bool WatchProcess(const std::shared_ptr<ProcessObject>& process)
-try
 {
-    std::thread(
+    const bool isWatched = WinDetach(
         [process]
         {
             siginfo_t end;
@@ -58,12 +56,9 @@ try
             process->exitCode = WIFEXITED(status) ? static_cast<DWORD>(WEXITSTATUS(status))
                                                   : process->codeOfTermination.value_or(128 + WTERMSIG(status));
             EndWaits(*process, wakes);
-        })
-        .detach();
-    return true;
-}
-catch (const std::system_error&)     // there are as many threads as the user may have
-{
+        });
+    if (isWatched)
+        return true;
     kill(process->id, SIGKILL);
     waitpid(process->id, nullptr, 0);
     return FailWith(ERROR_NOT_ENOUGH_MEMORY);

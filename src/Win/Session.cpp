@@ -1,5 +1,6 @@
 #include "Win/Session.h"
 
+#include "Win/Detach.h"
 #include "Win/KernelInt.h"
 #include "Win/WindowInt.h"
 
@@ -7,7 +8,7 @@
 #include <cerrno>
 #include <csignal>
 #include <sys/eventfd.h>
-#include <thread>
+#include <unistd.h>
 
 // The first of each signal calls it, the second ends the process at once.
 void WinCallAtSessionEnd(void (*procedure)())
@@ -15,7 +16,7 @@ void WinCallAtSessionEnd(void (*procedure)())
     static int s_wake = -1;     // written by the signal handler, which may do little else
     static std::atomic<bool> s_waits = false;
     s_wake = eventfd(0, EFD_CLOEXEC);
-    std::thread(
+    const bool isHeard = WinDetach(
         [procedure]
         {
             s_waits = true;
@@ -27,8 +28,9 @@ void WinCallAtSessionEnd(void (*procedure)())
             procedure();
             WinEndMessageBoxes();
             WinEndSession();
-        })
-        .detach();
+        });
+    if (!isHeard)
+        return (void)close(s_wake);     // then signals end the process at once
     s_waits.wait(false);     // the copy of a process whose thread is just beginning may find the heap locked for good
     struct sigaction action = {};
     action.sa_handler = [](int)

@@ -1,6 +1,7 @@
 #include "Win/Shell.h"
 
 #include "Win/Com.h"
+#include "Win/Detach.h"
 #include "Win/File.h"
 #include "Win/KernelInt.h"
 
@@ -8,8 +9,6 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
-#include <system_error>
-#include <thread>
 
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -115,13 +114,7 @@ bool Open(const std::string& target)
     pid_t process;
     if (WinSpawn(&process, arguments) != 0)
         return false;
-    try
-    {
-        std::thread([process] { waitpid(process, nullptr, 0); }).detach();
-    }
-    catch (const std::system_error&)     // its entry then stays until this program ends
-    {
-    }
+    WinDetach([process] { waitpid(process, nullptr, 0); });     // without one its entry stays until this program ends
     return true;
 }
 }     // namespace

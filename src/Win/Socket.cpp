@@ -1,5 +1,6 @@
 #include "Win/Socket.h"
 
+#include "Win/Detach.h"
 #include "Win/HostsFile.h"
 #include "Win/Kernel.h"
 #include "Win/QueueInt.h"
@@ -27,7 +28,6 @@ using WinHost = WinSocket::HOSTENT;
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -500,11 +500,7 @@ HANDLE WinFindHost(HWND window, UINT message, const char* name, char* buffer, in
         }
         PostMessage(window, message, id, static_cast<LPARAM>(error) << 16);
     };
-    try
-    {
-        std::thread(resolve).detach();
-    }
-    catch (const std::system_error&)
+    if (!WinDetach(resolve))
     {
         std::lock_guard guard(all.lock);
         all.tasks.erase(id);

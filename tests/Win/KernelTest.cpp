@@ -2,6 +2,7 @@
 
 #include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
+#include "Win/DisplayMethod.h"
 #include "Win/File.h"
 #include "Win/Memory.h"
 #include "Win/Session.h"
@@ -498,22 +499,51 @@ TEST(Processes, HearSignalsThatThisOneIgnores)
     CloseHandle(process.hThread);
 }
 
+// While it lives, no thread can start.
+class NoMoreThreads
+{
+public:
+    NoMoreThreads()
+    {
+        pthread_getattr_default_np(&m_before);
+        pthread_attr_t huge;
+        pthread_attr_init(&huge);
+        pthread_attr_setstacksize(&huge, size_t{1} << 50);
+        EXPECT_EQ(pthread_setattr_default_np(&huge), 0);
+        pthread_attr_destroy(&huge);
+    }
+    ~NoMoreThreads()
+    {
+        pthread_setattr_default_np(&m_before);
+        pthread_attr_destroy(&m_before);
+    }
+
+private:
+    pthread_attr_t m_before;
+};
+
+TEST(Processes, GoOnWithoutThreadsThatOnlyHelp)
+{
+    ChildProcess process(
+        []
+        {
+            const NoMoreThreads none;
+            WinCallAtSessionEnd([] {});
+            DisplayMethodStart();
+            return 0;
+        });
+    EXPECT_EQ(process.Wait(), 0);
+}
+
 TEST(Processes, DontStartWhereNobodyCouldWaitForThem)
 {
-    pthread_attr_t before, huge;
-    pthread_getattr_default_np(&before);
-    pthread_attr_init(&huge);
-    pthread_attr_setstacksize(&huge, size_t{1} << 50);     // so that there are no more threads
-    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    const NoMoreThreads none;
     char16_t line[] = u"/bin/sleep 100";
     PROCESS_INFORMATION process = {};
     STARTUPINFOW startup = {sizeof startup};
     EXPECT_FALSE(CreateProcessW(nullptr, line, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
     EXPECT_EQ(GetLastError(), ERROR_NOT_ENOUGH_MEMORY);
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "it is still there";
-    pthread_setattr_default_np(&before);
-    pthread_attr_destroy(&huge);
-    pthread_attr_destroy(&before);
 }
 
 TEST(Processes, WriteIntoPipesAndAreEnded)

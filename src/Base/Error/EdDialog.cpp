@@ -8,6 +8,7 @@
 #include "Platform/Dialog/DlgControls.h"
 #include "Platform/Os/OsStr.h"
 #include "Win/Crash.h"
+#include "Win/Detach.h"
 #include "Win/Window.h"
 
 #include <algorithm>
@@ -16,7 +17,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace
@@ -450,9 +450,9 @@ private:
         StrToUtf8(notes.data(), written.c_str(), notes.size());
         mail.notes = notes.data();
         mail.report = m_report.text;
-        std::thread([sending = m_report.sending, settings = m_report.mail, mail]
-                    { sending->state = EdMailSend(settings, mail) ? Sending::SENT : Sending::FAILED; })
-            .detach();
+        if (!WinDetach([sending = m_report.sending, settings = m_report.mail, mail]
+                       { sending->state = EdMailSend(settings, mail) ? Sending::SENT : Sending::FAILED; }))
+            m_report.sending->state = Sending::FAILED;
         OsWindowStartTimer(this, TICK_MS);
         Fill(SEND);
     }
