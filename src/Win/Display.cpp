@@ -558,6 +558,22 @@ void AddPress(std::vector<SDL_Event>& events, const ServerNews& news)
     s_stickyKeys.Add(events, event, news.modifiers);
 }
 
+// Any program may destroy a window of another one, which would go on unseen. The host doesn't notice: it would wait for ever
+// until such a window is hidden.
+constexpr char IS_GONE[] = "gone";
+
+void CloseIfDestroyed(const SDL_SysWMmsg& news)
+{
+    if (news.subsystem != SDL_SYSWM_X11 || news.msg.x11.event.type != DestroyNotify)
+        return;
+    const HWND window = WinWindowOfHost(news.msg.x11.event.xdestroywindow.window);
+    if (SDL_Window* const host = window ? WinHostWindow(window) : nullptr)
+    {
+        SDL_SetWindowData(host, IS_GONE, host);
+        PostMessage(window, WM_CLOSE, 0, 0);
+    }
+}
+
 // What the host has to tell. It dates events when it fetches them, which is late while the thread is busy: of two clicks
 // nobody could say whether they were a double one. So buttons get the time that the display server gave them.
 std::vector<SDL_Event> TakeEvents()
@@ -570,6 +586,7 @@ std::vector<SDL_Event> TakeEvents()
         {
             AddPress(events, news);
             news = ReadNews(*event.syswm.msg);
+            CloseIfDestroyed(*event.syswm.msg);
             continue;
         }
         if (event.type == SDL_MOUSEBUTTONDOWN)
@@ -913,13 +930,16 @@ SDL_Window* WinHostCreate(HWND window, const std::u16string& className, const st
 
 void WinHostDestroy(SDL_Window* host)
 {
-    SDL_DestroyWindow(host);
+    if (!SDL_GetWindowData(host, IS_GONE))
+        SDL_DestroyWindow(host);
     GlContext::OnWindowEnds();
     WinVideoStop();
 }
 
 void WinHostShow(SDL_Window* host, int command)
 {
+    if (SDL_GetWindowData(host, IS_GONE))
+        return;
     switch (command)
     {
     case SW_HIDE:

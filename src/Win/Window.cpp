@@ -191,6 +191,16 @@ SDL_Window* WinHostSeen()
     return nullptr;
 }
 
+HWND WinWindowOfHost(unsigned long number)
+{
+    Table& table = Windows();
+    const std::lock_guard guard(table.lock);
+    for (const auto& [window, record] : table.windows)
+        if (record.host && !record.dying && WinHostNumber(record.host) == number)
+            return window;
+    return 0;
+}
+
 void WinSetFullScreen(HWND window, int width, int height)
 {
     SDL_Window* host = WinHostWindow(window);

@@ -47,6 +47,7 @@ SDL_Window* WinHostSeen();
 // else with the answer.
 unsigned long WinHostNumber(SDL_Window* host);
 SDL_Window* WinHostOfOther(unsigned long number);
+HWND WinWindowOfHost(unsigned long number);     // 0 for one that isn't there, or goes
 
 // Until the user has closed all messages of the system's weight (MB_SYSTEMMODAL). The host keeps each above the window that was
 // there, and one that opens later would hide it.

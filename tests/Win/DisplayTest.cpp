@@ -608,6 +608,14 @@ TEST_ON_DISPLAY(Display, ProgramsEndWithIt)
     EXPECT_EQ(program.Wait(), 1);
 }
 
+TEST_ON_DISPLAY(Display, WhatAnotherProgramDestroysIsToClose)
+{
+    OpenWindow();
+    ASSERT_EQ(std::system("xdotool search --name ^Scene$ windowclose"), 0);
+    EXPECT_TRUE(PumpUntil([] { return Find(WM_DESTROY) != nullptr; }));
+    EXPECT_TRUE(Find(WM_CLOSE));
+}
+
 // A slow frame learns of the press when the user has turned to another program already.
 TEST_ON_DISPLAY(Display, LocksTheCursorOfNoWindowBehindOthers, "xev >/dev/null & sleep 1")
 {
