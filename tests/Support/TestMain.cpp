@@ -81,6 +81,10 @@ int main(int argc, char** argv)
     EdSetCrashDialog(false);
     setenv("KY_UNATTENDED", "1", 1);        // nobody answers message boxes
     setenv("KY_HOSTS", "/dev/null", 1);     // and nobody outside is asked for names
+    // Nothing is shown on the display of whoever runs them, whose libraries would also leave memory behind.
+    if (!std::getenv("KY_OWN_DISPLAY"))
+        for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"})
+            unsetenv(display);
     const int result = RUN_ALL_TESTS();
     // A filter that names no test is no pass: tests start others by their names.
     return testing::UnitTest::GetInstance()->test_to_run_count() > 0 ? result : 1;
