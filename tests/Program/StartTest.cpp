@@ -91,6 +91,14 @@ const Trouble TROUBLES[] = {
          fs::create_symlink(deep / "Ky.exe", root / "Ky.exe");     // which the system follows
      },
      "Folder Path Is Too Long"},
+    {"ProcIsMissing",
+     [](const fs::path& root)
+     {
+         Fill(root / "hide", "mount -t tmpfs none /proc && exec \"$@\"");
+         setenv("MAY", ("unshare -m" + std::string(getuid() ? "r" : "") + " sh " + (root / "hide").string()).c_str(),
+                1);
+     },
+     "Folder /proc Is Missing"},
     {"DocumentsAreElsewhere", [](const fs::path& root) { fs::create_symlink("/unmounted", root / "home/Documents"); },
      LOG_IN},
     {"DiskIsFull", [](const fs::path&) {}, DISK_IS_FULL, "trap '' XFSZ; ulimit -f 100;"},

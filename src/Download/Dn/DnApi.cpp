@@ -19,6 +19,7 @@
 #include "Platform/Os/OsStr.h"
 #include "Text/Const/ConstManifest.h"
 #include "Text/Const/ConstTxtEmb.h"
+#include "Win/File.h"
 
 #include <algorithm>
 #include <functional>
@@ -78,11 +79,13 @@ bool PlaysAlone()
 // told. They are missing when somebody starts it from within an archive, of which the system unpacks nothing else.
 bool CheckSettings()
 {
-    constexpr uint32_t MISSING_TEXT = 62, UNUSABLE_TEXT = 63, TOO_DEEP_TEXT = 67;
+    constexpr uint32_t MISSING_TEXT = 62, UNUSABLE_TEXT = 63, TOO_DEEP_TEXT = 67, UNKNOWN_TEXT = 68;
     char16_t archive[PATH_SIZE], settings[PATH_SIZE];
     if (!MainGetArchivePath(archive))
     {
-        DnErrorShow(ConstTxtEmbGet(TOO_DEEP_TEXT));
+        char16_t start[2];     // of a path that is too long
+        const bool isKnown = GetModuleFileNameW(nullptr, start, std::size(start)) != 0;
+        DnErrorShow(ConstTxtEmbGet(isKnown ? TOO_DEEP_TEXT : UNKNOWN_TEXT));
         return false;
     }
     if (PlaysAlone())
