@@ -307,6 +307,21 @@ TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
     EXPECT_FALSE(Has(GAME_ERROR)) << "nobody is logged in there";
 }
 
+TEST_F(UiGameTest, WhoeverHasLostTheLoginServerInPlayCanChooseACharacterAllTheSame)
+{
+    for (const bool toCharacters : {false, true})
+    {
+        EnterGame();
+        StrCopyW(GcGetAccount().name, u"tester@example.test", GC_ACCOUNT_NAME_SIZE);
+        GamePost(LeaveWanted{toCharacters, true});
+        Answer(GcGameClosed{toCharacters ? GC_GAME_GIVEN_UP : GC_GAME_CLOSED});
+        EXPECT_EQ(UiGetState() == UiScreen::LOGIN, !toCharacters);
+    }
+    Arrives(GcLoggedIn{false});
+    EXPECT_EQ(UiGetState(), UiScreen::LOGIN) << "nor can he log in anew";
+    GcGetAccount() = {};
+}
+
 // A server may change the map while the loading screen still fades.
 TEST_F(UiGameTest, EachNewWorldTakesKeysOnceTheLoadingScreenFades)
 {

@@ -464,7 +464,10 @@ private:
     }
     void LeaveNowhere()
     {
-        if (GcIsLoggedIn())
+        // Whoever wants to choose logs in anew where that was lost in play. If he can't, HearLogin tells.
+        if (m_leaving == Leaving::TO_CHARACTERS)
+            GcEnsureLogin();
+        if (GcIsLoggedIn() || GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
             Choose();
         else
             EndLostLogin();
