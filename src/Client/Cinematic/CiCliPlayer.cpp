@@ -524,6 +524,7 @@ void CiPlayer::Repeat(const CiAction& action)
 {
     if (!action.values[0].number)
         return;
+    const auto before = static_cast<ptrdiff_t>(m_actions.size());
     for (const CiScriptCommand& command : m_script.commands)
     {
         if (command.channel != action.channel || !IsRepeatable(command.command))
@@ -536,8 +537,11 @@ void CiPlayer::Repeat(const CiAction& action)
                        {command.values[0], command.values[1], command.values[2]}};
         if (command.command == action.command)
             again.values = {CiWord{action.values[0].number - 1}};
-        m_actions.insert(std::ranges::upper_bound(m_actions, again.time, {}, &CiAction::time), again);
+        m_actions.push_back(again);
     }
+    const auto added = m_actions.begin() + before;
+    std::ranges::stable_sort(added, m_actions.end(), {}, &CiAction::time);
+    std::ranges::inplace_merge(m_actions, added, {}, &CiAction::time);
 }
 
 void CiPlayer::FadeSounds(const CiAction& action)
