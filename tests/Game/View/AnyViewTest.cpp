@@ -11,6 +11,7 @@
 #include "Net/Msg/AnyMessage.h"
 #include "Support/Allocations.h"
 #include "Text/ActionNames.h"
+#include "Text/TextNames.h"
 #include "Ui/Game/Menu/GmStartMenu.h"
 #include "Ui/Game/Menu/GmStartMenuBar.h"
 #include "Ui/Shell/UiDistrict.h"
@@ -184,9 +185,13 @@ TEST_F(AnyViewTest, WindowsDoTheirWorkOnceAPicture)
     const auto resize = [&](uint32_t number)
     { m_server.Say(In::ContainerResize{.agent = OWN, .container = Pockets::BACKPACK, .slots = 20 + number}); };
     const auto earn = [&](uint32_t number) { m_server.Say(In::PointCounterAdd{.amount = number}); };
+    const std::u16string title{CodedText(TEXT_ACCEPT)};
+    const auto announce = [&](uint32_t number)
+    { m_server.Say(In::ScreenLine{.title = title.c_str(), .color = number}); };
     const auto learn = [&](uint32_t number) { m_server.Say(In::KnownSkillAdd{.skill = SkillId{number}, .count = 1}); };
     EXPECT_LT(cost(resize), MOST);
     EXPECT_LT(cost(earn), MOST);
     EXPECT_LT(cost(learn), MOST);
+    EXPECT_LT(cost(announce), MOST);
 }
 #endif

@@ -140,6 +140,7 @@ public:
     void BeginScene()
     {
         m_isOpening = false;
+        m_banner.reset();
         ShowAll(false);
         GmLabelFinishAll();
     }
@@ -161,10 +162,20 @@ public:
         m_waitsForGuild = false;
         ShowMapName();
     }
-    void ShowBanner(const ScreenLine& in)
+    // Of those that come before the next picture only the last would be seen.
+    void AwaitBanner(const ScreenLine& in)
     {
-        GmLabelCreate(Frame(), uint32_t(GmChild::BANNER),
-                      {CodedText(in.title), CodedText(in.text), in.kind != 0, in.hold, in.color});
+        const auto copy = [](const char16_t* text) { return std::u16string(text ? text : u""); };
+        m_banner = {copy(in.title), copy(in.text), in.kind != 0, in.hold, in.color};
+        FrMsgSubscribe<FrUpdateMsg>(*this);
+    }
+    void ShowBanner()
+    {
+        FrMsgUnsubscribe<FrUpdateMsg>(*this);
+        const auto coded = [](const std::u16string& text) { return CodedText(text.empty() ? nullptr : text.c_str()); };
+        if (const std::optional<Banner> banner = std::exchange(m_banner, {}))
+            GmLabelCreate(Frame(), uint32_t(GmChild::BANNER),
+                          {coded(banner->title), coded(banner->text), banner->isSmall, banner->hold, banner->color});
     }
 
     // --- Notices, each of which waits in its queue ---
@@ -298,6 +309,14 @@ private:
         return 1;
     }
 
+    struct Banner
+    {
+        std::u16string title, text;     // coded
+        bool isSmall;
+        float hold;
+        uint32_t color;
+    };
+
     using CtlInstance::Child;
     FrameId Child(GmChild child) const { return Child(uint32_t(child)); }
     void AddNotice(uint32_t id, const NoticeLine& line) const
@@ -333,6 +352,7 @@ private:
     }
 
     AgentId m_person{};     // who was spoken to last
+    std::optional<Banner> m_banner;
     float m_rolledSeconds = 0;
     bool m_isNamed = false;
     bool m_isHidden = false;          // nobody would see it yet
@@ -389,7 +409,8 @@ constexpr FrRow<GmPopups> ROWS[] = {
     FrHear<CinematicEnded, &GmPopups::EndScene>,
     FrHear<OwnGuildSet, &GmPopups::NameGuild>,
     FrHear<OwnGuildCleared, &GmPopups::NameGuild>,
-    FrHear<ScreenLine, &GmPopups::ShowBanner>,
+    FrHear<ScreenLine, &GmPopups::AwaitBanner>,
+    FrHearWhile<FrUpdateMsg, &GmPopups::ShowBanner>,
     // notices
     FrHear<NoticeLine, &GmPopups::Notify>,
     FrHear<QuestAdded, &GmPopups::TellQuest>,
