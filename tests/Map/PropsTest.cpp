@@ -194,6 +194,25 @@ TEST_F(Props, AreDrawnByTheThousandNearestFirst)
     }
 }
 
+// A thousand large houses in one place took a second for each picture.
+TEST_F(Props, AreDrawnUpToSoManyTrianglesNearestFirst)
+{
+    FullProps file;
+    for (const float distance : {900.0f, 300.0f, 1200.0f, 600.0f})
+        file.Add({0, distance, 0});
+    const OwnedProps set = file.Import();
+    Frame(*set, {0, 0, -50}, {0, 100, -50});
+    for (Prop& prop : set->props)
+    {
+        EXPECT_GT(prop.triangles, 0u);
+        prop.triangles = 250'000;
+    }
+    set->props[1].triangles = 600'000;     // what never fits leaves room for the others
+    PropsUpdate(*set, {0, 0, -50}, {0, 100, -50}, 10000);
+    const std::vector<Prop*> near = {&set->props[3], &set->props[0]};
+    EXPECT_EQ(set->seen[MAP_VIEW_EYE], near);
+}
+
 TEST_F(Props, FadeWhileTheyHideThePlayer)
 {
     FullProps file;

@@ -13,6 +13,7 @@ constexpr float UNKNOWN_RADIUS = 200;
 
 // Of them in each view. Large maps have hundreds; a file may have 65,535 in one place, which take minutes to draw.
 constexpr size_t MOST_SEEN = 2048;
+constexpr size_t MOST_TRIANGLES = 1 << 19;     // of them together: twice as many as our fullest map has
 
 int32_t CellsOf(float length)
 {
@@ -40,15 +41,25 @@ void Collect(PropSet& set, const PartitionCell& cell)
                     set.seen[view].push_back(&set.partition.ObjectOf(tag));
 }
 
-// Whoever stands among too many sees those around him.
+// Whoever stands among more than can be drawn sees those around him.
 void KeepNearest(std::vector<Prop*>& seen, const Vec3& eye)
 {
-    if (seen.size() <= MOST_SEEN)
+    size_t triangles = 0;
+    for (const Prop* prop : seen)
+        triangles += prop->triangles;
+    if (seen.size() <= MOST_SEEN && triangles <= MOST_TRIANGLES)
         return;
     const auto distance = [&](const Prop* prop)
     { return prop->flags & MAP_PROP_ALWAYS_NEAR ? 0 : Vec3LengthSquared(prop->position - eye); };
-    std::ranges::nth_element(seen, seen.begin() + MOST_SEEN, {}, distance);
-    seen.resize(MOST_SEEN);
+    std::ranges::sort(seen, {}, distance);
+    size_t kept = 0, trianglesLeft = MOST_TRIANGLES;
+    for (Prop* prop : seen)
+        if (kept < MOST_SEEN && prop->triangles <= trianglesLeft)
+        {
+            trianglesLeft -= prop->triangles;
+            seen[kept++] = prop;
+        }
+    seen.resize(kept);
 }
 }
 

@@ -4,6 +4,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Props/PropsInt.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrModelList.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
 
@@ -181,6 +182,7 @@ void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrMo
         UpdateOpacity(set, *prop, seconds);
 
         const std::span<const HGrModel> drawn = set.DrawnOf(*prop);
+        prop->triangles = GrModelsCountTriangles(drawn);
         models.insert(models.end(), drawn.begin(), drawn.end());
         if (mirrors && prop->flags & MAP_PROP_MIRRORS_SCREEN)
             mirrors->insert(mirrors->end(), drawn.begin(), drawn.end());
@@ -193,7 +195,9 @@ void RenderForWater(PropSet& set, float seconds, uint32_t frame, std::vector<HGr
     for (Prop* prop : set.seen[MAP_VIEW_WATER])
     {
         const float moves = StartFrame(set, *prop, frame, seconds);
+        const size_t before = models.size();
         ModelAnimate(prop->model.get(), &models, moves, MODEL_ANIMATE_SAME_DETAIL);
+        prop->triangles = GrModelsCountTriangles(std::span(models).subspan(before));
     }
 }
 

@@ -86,3 +86,14 @@ void GrModelListRender(HGrDevice device, HGrModelList list)
     if (GrDevice* target = GrDeviceGet(device); target && ED_CHECK(object))
         object->Render(*target);
 }
+
+uint32_t GrModelsCountTriangles(std::span<const HGrModel> models)
+{
+    uint32_t indices = 0;
+    for (const HGrModel handle : models)
+        if (const GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle))
+            for (const GrModelPart& part : model->parts)
+                if (part.isVisible)
+                    indices += part.IsDynamic() ? part.Dynamic().GetIndexCount() : GrGeosetGetIndexCount(part.Static());
+    return indices / 3;
+}

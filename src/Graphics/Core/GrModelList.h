@@ -15,3 +15,6 @@ void GrModelListSet(HGrModelList list, std::span<const HGrModel> models);
 
 // Does what GrDeviceRenderModels does with the same models.
 void GrModelListRender(HGrDevice device, HGrModelList list);
+
+// Of the visible parts of any models.
+uint32_t GrModelsCountTriangles(std::span<const HGrModel> models);
