@@ -3,7 +3,7 @@
 
 #include "Base/rtl/RtlMath.h"
 
-bool CiCliIsRunning();     // from its start on; its script comes earlier
+bool CiCliIsRunning();
 void CiCliRequestSkip();
 void CiCliReset();
 void CiCliHold(bool isHeld);     // at the present moment, while something hides the world

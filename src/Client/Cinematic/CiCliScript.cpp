@@ -271,7 +271,7 @@ void CiContext::Begin()
 
 bool CiCliIsRunning()
 {
-    return s_cinematic && s_cinematic->player && s_cinematic->player->IsPlaying();
+    return s_cinematic && s_cinematic->player;
 }
 
 void CiCliRequestSkip()
@@ -297,7 +297,7 @@ CiCliCamera CiCliGetCamera(float seconds)
 {
     if (s_cinematic)
         s_cinematic->unseen = 0;
-    if (!s_cinematic || !s_cinematic->player)
+    if (!CiCliIsRunning())
         return {};
     const CiCliCamera camera = s_cinematic->player->Advance(s_cinematic->isHeld ? 0 : seconds);
     if (camera.hasEnded)

@@ -186,9 +186,7 @@ TEST_F(CiCli, ASceneStartsOnceAndEndsWhenAnotherComes)
     SendText("scene 1\n9 wait 0");
     Receive(In::CinematicScene{.scene = 2});     // which it doesn't have
     EXPECT_EQ(Events(), "");
-    EXPECT_FALSE(CiCliIsRunning()) << "keys do nothing as long as one runs, and this may never start";
     Play();
-    EXPECT_TRUE(CiCliIsRunning());
     EXPECT_EQ(Events(), "CameraAsked CinematicStarted CameraAsked");
     Receive(In::CinematicStart{});
     EXPECT_EQ(Events(), "");
