@@ -352,19 +352,21 @@ class Parties(Person):
             player.gain(FOE_EXPERIENCE * (week.factor(week.HEROES) if player.heroes else 1))
             player.count_foe()
 
-    def refuse_party(self, code, reason):
-        self.send('PartyResult', code)
+    def refuse_party(self, code, reason, answer='PartyResult'):
+        self.send(answer, code)
         raise Refused(reason)
 
-    def need_party(self):
+    def need_party(self, answer='PartyResult'):
         """Whoever only watches has none, nor who still loads the map."""
         if not self.party:
-            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party')
+            self.refuse_party(PartyResult.CANNOT_NOW, 'there is no party', answer)
 
-    def check_leads(self):
-        self.need_party()
+    def check_leads(self, answer='PartyResult'):
+        """Somebody else may do so since the player asked. Clients that want to enter or to choose a battle ask for nothing more before
+        the answer to that."""
+        self.need_party(answer)
         if self.party.leader is not self:
-            self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that')
+            self.refuse_party(PartyResult.NOT_LEADER, 'only who leads a party can do that', answer)
 
     @property
     def leads_too_early(self):
@@ -494,10 +496,10 @@ class Parties(Person):
         self.begin_mission(map)
 
     def begin_mission(self, map, arenas=()):
-        self.check_leads()
+        self.check_leads('PartyEnterRefused')
         if self.party.start or self.leads_too_early or map not in [*self.find_missions(), *(arena.id for arena in arenas)]:
-            self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
-            raise Refused('the party enters a mission already, has had no time to leave, or there is none')
+            self.refuse_party(PartyResult.CANNOT_NOW, 'the party enters a mission already, has had no time to leave, or there is none',
+                              'PartyEnterRefused')
         self.party.start = asyncio.get_running_loop().call_later(STARTS, self.start_mission, self.party, map)
         self.party.show_start(self.party.players)
         stay = [player.name for player in self.party.players if player.only_follows and self.realm.world.maps[map].arena]

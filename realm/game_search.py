@@ -76,7 +76,9 @@ class Searches(Parties):
 
     @answers('BattlesOpen')
     async def open_battles(self):
-        self.check_leads()
+        self.check_leads('BattlesResult')
+        if self.party.chooses:
+            self.refuse_party(PartyResult.CANNOT_NOW, 'the party chooses already', 'BattlesResult')
         self.show_battles(self.party.players)
         self.party.chooses = True
 
@@ -90,13 +92,12 @@ class Searches(Parties):
 
     @answers('BattlesClose')
     async def close_battles(self):
-        self.check_leads()
+        self.check_leads('BattlesResult')
         self.party.end_choice()
 
     @answers('BattleChoose')
     async def choose_battle(self, index, text):
         arenas = self.find_arenas()
         if not 0 < index <= len(arenas):
-            self.send('PartyEnterRefused', PartyResult.CANNOT_NOW)
-            raise Refused(f'there is no battle {index}')
+            self.refuse_party(PartyResult.CANNOT_NOW, f'there is no battle {index}', 'PartyEnterRefused')
         self.begin_mission(arenas[index - 1].id, arenas)

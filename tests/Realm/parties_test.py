@@ -11,7 +11,7 @@ from connection import Refused, carry_out
 from game_trade import Trade
 from match import TEAMS
 from shared import read_table
-from words import FriendStatus
+from words import FriendStatus, PartyResult
 from world import Account, Character, Guild, Ticket
 
 
@@ -87,6 +87,24 @@ class Parties(PlayersTest):
         self.assertEqual((hero.take("BattlesClosed"), friend.take("BattlesOpened")), ([], [()]))
         await hero.close_battles()
         self.assertEqual((hero.take("BattlesClosed"), friend.take("BattlesClosed")), ([()], [()]))
+
+    async def test_the_choice_among_battles_opens_once(self):
+        """Clients count how often they have to wait, and one that was altered may ask again and again."""
+        self.hero.party.absorb(self.friend.party)
+        await self.hero.open_battles()
+        with self.assertRaises(Refused):
+            await self.hero.open_battles()
+        await self.hero.close_battles()
+        self.assertEqual((self.friend.take("BattlesOpened"), self.friend.take("BattlesClosed")), ([()], [()]))
+
+    async def test_who_leads_no_longer_gets_the_answer_for_which_clients_wait(self):
+        self.hero.party.absorb(self.friend.party)
+        friend = self.friend
+        for request, answer in ((friend.enter_any(0), "PartyEnterRefused"), (friend.choose_battle(1, ""), "PartyEnterRefused"),
+                                (friend.open_battles(), "BattlesResult"), (friend.close_battles(), "BattlesResult")):
+            with self.assertRaises(Refused):
+                await request
+            self.assertEqual(friend.take(answer), [(PartyResult.NOT_LEADER,)])
 
     async def test_everybody_reads_of_battles_in_their_language(self):
         self.hero.party.absorb(self.friend.party)
