@@ -3,8 +3,13 @@
 #include "Win/Library.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
+#include <dlfcn.h>
 #include <filesystem>
+#include <pthread.h>
+#include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -96,6 +101,29 @@ TEST(Direct3D, IsFoundByName)
     EXPECT_EQ(LoadLibraryA("d3d9.dll"), nullptr);
     WinHideLibrary("d3d9.dll", false);
     EXPECT_TRUE(LoadLibraryA("d3d9.dll"));
+}
+
+// The renderer frees a lock of its threads while the last one may still be inside.
+TEST(Direct3D, DestroysNoLockBeforeItIsLeft)
+{
+    // The one that libraries find.
+    const auto destroy = reinterpret_cast<int (*)(pthread_mutex_t*)>(dlsym(RTLD_DEFAULT, "pthread_mutex_destroy"));
+    pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+    std::atomic<bool> isInside = false, leaves = false;
+    std::thread last(
+        [&]
+        {
+            pthread_mutex_lock(&lock);
+            isInside = true;
+            usleep(20'000);
+            leaves = true;
+            pthread_mutex_unlock(&lock);
+        });
+    while (!isInside)
+        std::this_thread::yield();
+    EXPECT_EQ(destroy(&lock), 0);
+    EXPECT_TRUE(leaves);
+    last.join();
 }
 
 TEST_F(DeviceTest, DrawsFromBuffersWithBaseVertexAndFirstIndex)
