@@ -112,12 +112,32 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder, "picture", picture).wait(60), 0)
         self.assertEqual((own.read_text(), picture.read_text()), ("dear", "picture\n"))
 
+    def test_they_can_not_empty_its_options(self):
+        """By filling the disk, while those are taken over into new content."""
+        folder = self.make_client(**{
+            "build/release/bin/archive": '[ "$1" != extract ] || echo "$3/3 can\'t be written"', "build/release/bin/Ky.exe": ""})
+        content = folder / "build/release/play/Ky.dat"
+        content.parent.mkdir()
+        content.write_text("dear")
+        self.assertEqual(self.play(folder).wait(60), 0)
+        self.assertEqual(content.read_text(), "dear")
+
     def test_they_can_not_use_a_display_of_its_own(self):
         def asks(*program):
             return subprocess.run([PROJECT / "tools/on-display", "640x480", *program, "xdotool", "getdisplaygeometry"],
                                   capture_output=True).stdout
         self.assertEqual(asks(), b"640 480\n")
         self.assertEqual(asks("env", "-u", "XAUTHORITY", "HOME=/nowhere"), b"")
+
+    def test_they_can_not_keep_a_display_from_beginning(self):
+        """By a folder of theirs, where displays listen."""
+        alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
+        closes = "mkdir -p /tmp/.X11-unix && mount -t tmpfs -o ro none /tmp/.X11-unix"
+        if subprocess.run([*alone, closes], capture_output=True).returncode:
+            self.skipTest("This user can't have a folder of other contents")
+        size = subprocess.run([*alone, f'{closes} && "$0" 640x480 xdotool getdisplaygeometry', PROJECT / "tools/on-display"],
+                              capture_output=True).stdout
+        self.assertEqual(size, b"640 480\n")
 
     def test_they_can_not_keep_wine_from_starting(self):
         """By a lock, or in a folder where its server would listen."""
