@@ -122,6 +122,13 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder).wait(60), 0)
         self.assertEqual(content.read_text(), "dear")
 
+    def test_they_can_not_change_content_where_wine_plays(self):
+        """The client lets everybody write to it there."""
+        folder = self.make_client(**{
+            "build/windows/Kyrovan/Ky.exe": "", "build/windows/Kyrovan/Ky.ini": "", "tools/wine": "chmod 777 build/windows/play/Ky.dat"})
+        self.assertEqual(self.play(folder, "windows").wait(60), 0)
+        self.assertEqual((folder / "build/windows/play").stat().st_mode & 0o777, 0o700)
+
     def test_they_can_not_use_a_display_of_its_own(self):
         def asks(*program):
             return subprocess.run([PROJECT / "tools/on-display", "640x480", *program, "xdotool", "getdisplaygeometry"],
@@ -150,6 +157,7 @@ class Play(unittest.TestCase):
             (prefix / name).touch()
         self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
         self.assertEqual((folder / "log").read_text(), "")
+        self.assertEqual(prefix.stat().st_mode & 0o777, 0o700)
         self.assertEqual(lock.stat().st_mode & 0o777, 0o600)
 
 
