@@ -50,7 +50,8 @@ void TellAgents(MsgConn* connection)
 
 struct Receiver
 {
-    static void On(const In::RequestDone& in) { GcRequestFinish(in.request, in.result, GcServer::GAME); }
+    // Of what the log-in server was asked, and left to this one.
+    static void On(const In::RequestDone& in) { GcRequestFinish(in.request, in.result); }
     static bool On(const In::ServerError& in)
     {
         SetStatus(in.code);

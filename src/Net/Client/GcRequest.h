@@ -61,7 +61,7 @@ void GcRequestAdd(std::unique_ptr<GcRequest> request);
 // Works the queue as far as it goes now. After each event of the connections.
 void GcProcessRequests();
 
-// The request with the id, when it waits for that server's reply; else null. No server answers for another.
+// The request with the id, when it waits for that server's reply; else null.
 GcRequest* GcRequestFind(uint32_t id, GcServer server = GcServer::AUTH);
 
 // Whether one of that kind is still to come to its end.

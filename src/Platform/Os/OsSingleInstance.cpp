@@ -31,6 +31,21 @@ HANDLE CreateInstanceMutex(const char* name, bool* isFirst)
         LogPrint(LOG_FAILURE, "OpenMutexA() failed with GetLastError() %x", GetLastError());
     return mutex;
 }
+
+// Whether the window is one of that title, whose program still answers.
+bool IsOther(HWND window, LPARAM title)
+{
+    constexpr char16_t CLASS_PREFIX[] = u"Dramhold";
+    char16_t className[16];
+    GetClassNameW(window, className, 16);
+    if (StrCompareW(className, CLASS_PREFIX, std::size(CLASS_PREFIX) - 1) != 0)
+        return false;
+    char16_t windowTitle[NAME_SIZE];
+    char narrow[NAME_SIZE];
+    OsAnsiGetWindowText(window, windowTitle, NAME_SIZE);
+    OsStrToAnsi(narrow, windowTitle, NAME_SIZE);
+    return StrCompareA(narrow, reinterpret_cast<const char*>(title), NAME_SIZE - 1) == 0 && WinAnswers(window);
+}
 }     // namespace
 
 OsInstance OsSingleInstanceCheck(const char* windowTitle)
@@ -45,10 +60,13 @@ OsInstance OsSingleInstanceCheck(const char* windowTitle)
     if (!mutex)
         return OsInstance::UNREACHABLE;
 
+    WNDENUMPROC look = OsSingleInstanceEnumProc;
     DWORD shown = 0;
     for (DWORD waited = 0; waited < PATIENCE_MS; waited += STEP_MS)
     {
-        const bool isShown = !EnumWindows(OsSingleInstanceEnumProc, reinterpret_cast<LPARAM>(windowTitle));
+        const bool isShown = !EnumWindows(look, reinterpret_cast<LPARAM>(windowTitle));
+        if (isShown)     // it comes to the front once: the player may turn to another window meanwhile
+            look = [](HWND window, LPARAM title) { return BOOL{!IsOther(window, title)}; };
         shown = isShown ? shown + STEP_MS : 0;
         // When the other one has ended, in order or not, the mutex is ours.
         const DWORD result = WaitForSingleObject(mutex, STEP_MS);
@@ -62,18 +80,8 @@ OsInstance OsSingleInstanceCheck(const char* windowTitle)
 
 BOOL OsSingleInstanceEnumProc(HWND window, LPARAM title)
 {
-    constexpr char16_t CLASS_PREFIX[] = u"Dramhold";
-    char16_t className[16];
-    GetClassNameW(window, className, 16);
-    if (StrCompareW(className, CLASS_PREFIX, std::size(CLASS_PREFIX) - 1) != 0)
+    if (!IsOther(window, title))
         return TRUE;
-    char16_t windowTitle[NAME_SIZE];
-    char narrow[NAME_SIZE];
-    OsAnsiGetWindowText(window, windowTitle, NAME_SIZE);
-    OsStrToAnsi(narrow, windowTitle, NAME_SIZE);
-    if (StrCompareA(narrow, reinterpret_cast<const char*>(title), NAME_SIZE - 1) != 0 || !WinAnswers(window))
-        return TRUE;
-
     if (IsIconic(window))
         ShowWindow(window, SW_RESTORE);
     const HWND popup = GetLastActivePopup(window);

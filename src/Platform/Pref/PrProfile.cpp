@@ -9,7 +9,6 @@
 #include "Platform/Pref/PrInt.h"
 
 #include <optional>
-#include <utility>
 
 namespace
 {
@@ -23,8 +22,8 @@ constexpr uint8_t LAST_STREAM = 7;
 struct State
 {
     uint8_t stream = 0;         // to save them in
+    uint8_t last = 0;           // of those that have some
     Owned<HProfile> before;     // the values without those of that stream; none for the first
-    bool hasLater = false;      // whether the first isn't the only one
 } s_state;
 
 // Such a language isn't kept: the next start takes that of the system, which may be another one then.
@@ -76,6 +75,13 @@ Owned<HProfile> Collect(HProfile others)
             ProfileSetString(profile.get(), SECTION, name, value, 0);
     return profile;
 }
+
+bool Save(HProfile profile, uint8_t stream)
+{
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToName(PROFILE_FILE, stream, name);
+    return ProfileSave(profile, name);
+}
 }
 
 void PrLoadLocalProfile()
@@ -86,7 +92,6 @@ void PrLoadLocalProfile()
         FileContent stored({PROFILE_FILE, stream});
         if (!stored)
             break;
-        s_state.hasLater = stream > 0;
         const Owned<HProfile> profile(ProfileCreate());
         if (stored.IsUnreadable() && stream < LAST_STREAM)
         {
@@ -96,20 +101,23 @@ void PrLoadLocalProfile()
                      "The disk failed to read the preferences. They are kept, and new ones saved beside them.");
         }
         else if (ProfileParse(profile.get(), stored.Text()))
+        {
             Apply(profile.get());
+            s_state.last = stream;
+        }
     }
 }
 
 void PrSaveLocalProfile()
 {
     std::optional<ExeFileOneCommit> together;
-    if (s_state.stream == 0 && std::exchange(s_state.hasLater, false))
-    {
+    if (s_state.stream == 0 && s_state.last > 0)
         together.emplace(FileGetBackend(HArchive{}));
-        FileArchiveDelete(nullptr, PROFILE_FILE);     // the first has it all now
-    }
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToName(PROFILE_FILE, s_state.stream, name);
-    if (!ProfileSave(Collect(s_state.before.get()).get(), name))
-        LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");
+    if (!Save(Collect(s_state.before.get()).get(), s_state.stream))
+        return LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");
+    if (!together)
+        return;
+    const Owned<HProfile> none(ProfileCreate());     // the first stream has it all now
+    while (s_state.last > 0 && Save(none.get(), s_state.last))
+        --s_state.last;
 }

@@ -1,5 +1,6 @@
 #include "Net/Client/GcApi.h"
 
+#include "Messages/ConnectionMsg.h"
 #include "Net/Client/GcCall.h"
 #include "Net/Client/NetRun.h"
 #include "Text/Rules/GmDigest.h"
@@ -443,7 +444,7 @@ TEST_F(Api, TransfersLeadToTheGame)
     const auto* toBlock = Next<Out::AuthTransferToBlock>();
     ASSERT_TRUE(toBlock);
     EXPECT_EQ(toBlock->target, BLOCK);
-    Done();
+    game.Send(In::RequestDone{.request = server.Request(), .result = GC_SUCCESS});     // it may know first
     Ended<GcTransferReply>();
     Do([] { EXPECT_EQ(GcGetDistrictRegion(), 1u); });
 }
