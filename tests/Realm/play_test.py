@@ -101,12 +101,14 @@ class Play(unittest.TestCase):
         self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!254 )\d+ ")
 
     def test_they_can_not_lead_a_picture_to_a_file_of_the_player(self):
+        """Which may be called anything."""
         waits = "while true; do sleep 0.1; done"
         folder = self.make_client(**{
-            "tools/on-display": 'shift\n"$@"', "programs/import": 'echo picture >"${!#}"', "programs/convert": "echo 1",
+            "tools/on-display": 'shift\n"$@"', "programs/convert": "echo 1",
+            "programs/import": 'case ${!#} in *%*) ;; *.png) echo picture >"${!#}" ;; esac',        # numbers stand for %d, say
             "build/release/bin/Ky.exe": waits,
             "realm/run": f"echo The realm is ready\necho tester@example.test plays One\necho is logged in, enters map\n{waits}"})
-        own, picture = folder / "own.png", folder / "picture.png"
+        own, picture = folder / "own.png", folder / "a %dream"
         own.write_text("dear")
         picture.symlink_to(own)
         self.assertEqual(self.play(folder, "picture", picture).wait(60), 0)
