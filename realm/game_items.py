@@ -440,6 +440,7 @@ class Items(Person):
     def make_item(self, kind, count='1'):
         """KIND [COUNT], as items.toml names them"""
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
+        expect(int(count) > 0, f'there can\'t be {count}')
         for quantity in [int(count)] if kind.stacks else [1] * int(count):
             if kind.type == ItemType.BUNDLE:         # nobody has room for it in a bag
                 self.place.lay(self.agent.spot, Item(kind))

@@ -54,6 +54,8 @@ class Items(PlayersTest):
 
     async def test_what_does_not_fit_changes_nothing(self):
         mine, pelts = self.hero.inventory, self.hero.own("pelt", STACK)
+        with self.assertRaises(Refused):
+            self.hero.make_item("pelt", "-5")           # the next realm would not take such an account
         for _ in range(19):
             self.hero.own("blade")
         for request in (lambda: mine.receive(Item(KINDS["blade"])), lambda: mine.add_gold(-1),
