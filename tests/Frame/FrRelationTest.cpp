@@ -156,6 +156,10 @@ TEST_F(FrRelation, WhatOpensWhileAQuestionIsOpenStaysBehindIt)
     FrShow(question, 0);
     FrActivate(old);
     EXPECT_EQ(Windows(), "nqlso");
+    TakeTrace();
+    FrShow(question, 1);
+    EXPECT_EQ(Windows(), "noqls") << "it comes back in front of what has opened since";
+    EXPECT_EQ(TakeTrace(), "-o +s");
 }
 
 TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)

@@ -324,6 +324,7 @@ private:
 
 void FrRelationOnCreate(FrFrame& frame, FrFrame* parent, const char16_t* name);
 void FrRelationOnReady(FrFrame& frame);
+void FrRelationOnState(FrFrame& frame, uint32_t changed);
 void FrRelationOnDestroy(FrFrame& frame);
 void FrRelationOnGone(FrFrame& frame);
 

@@ -125,6 +125,29 @@ void FrRelationOnReady(FrFrame& frame)
         Raise(frame, before);
 }
 
+// While a question was hidden, such as by a scene, others have opened in front of it.
+void FrRelationOnState(FrFrame& frame, uint32_t changed)
+{
+    if (!(changed & FR_STATE_UNSEEN) || !FrIsSeen(frame))
+        return;
+    const FrFrame* before = GetFront();
+    for (FrFrame* question = s_windows.First(); question; question = s_windows.Next(*question))
+    {
+        if (!(question->style & FR_STYLE_MODAL) || !FrIsAncestor(frame.id, question->id))
+            continue;
+        for (FrFrame *window = s_windows.Next(*question), *next = nullptr; window; window = next)
+        {
+            next = s_windows.Next(*window);
+            if (!IsBehind(*window, *question))
+                continue;
+            s_windows.InsertBefore(question, *window);
+            FrCacheInvalidateOrder();
+        }
+    }
+    if (FrFrame* front = GetFront(); front != before)
+        Activate(front, before);
+}
+
 void FrRelationOnDestroy(FrFrame& frame)
 {
     if (!frame.byWindow.IsLinked())

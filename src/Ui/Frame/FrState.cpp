@@ -30,8 +30,8 @@ void FrStateOnReady(FrFrame& frame)
 
 void FrStateChange(FrFrame& frame, uint32_t set, uint32_t clear)
 {
-    constexpr void (*ON_STATE[])(FrFrame&, uint32_t) = {FrCacheOnState, FrContentOnState, FrFadeOnState, FrKeyOnState,
-                                                        FrMouseOnState};
+    constexpr void (*ON_STATE[])(FrFrame&, uint32_t) = {FrCacheOnState, FrContentOnState, FrFadeOnState,
+                                                        FrKeyOnState,   FrMouseOnState,   FrRelationOnState};
     const uint32_t before = std::exchange(frame.state, (frame.state & ~clear) | set);
     const uint32_t changed = frame.state ^ before;
     for (const auto onState : ON_STATE)
