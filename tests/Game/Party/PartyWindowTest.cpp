@@ -6,6 +6,7 @@
 #include "Ui/BareControls/CtlPage.h"
 #include "Ui/Game/Party/PtBattle.h"
 #include "Ui/Game/Party/PtFrame.h"
+#include "Ui/Game/Party/PtMember.h"
 #include "Ui/Game/Party/PtSearch.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/GameControls/UiControls.h"
@@ -15,6 +16,17 @@ namespace
 constexpr PlayerId OWN{1}, MIRA{2}, ODO{3};
 constexpr PartyId PARTY{5}, OTHERS{6};
 constexpr AgentId HENCHMAN{31}, PET{41};
+
+// Stands above the rows of members.
+class Member : public CtlInstance
+{
+public:
+    void Deselect() { s_deselected.push_back(FrGetChildId(Frame())); }
+
+    static inline std::vector<uint32_t> s_deselected;
+};
+constexpr FrRow<Member> MEMBER_ROWS[] = {FrOn<PtMemberDeselectMsg, &Member::Deselect>};
+constinit const FrClass MEMBER_PROC = {.rows = MEMBER_ROWS};
 }
 
 class PartyWindowTest : public GameWindowTest
@@ -104,6 +116,25 @@ TEST_F(PartyWindowTest, InvitationsAreShownOutsideOfTowns)
     Turn();
     Click(FrGetChild(Row(u"Invitations", 0), 1));
     EXPECT_EQ(m_server.CountSent<Out::PartyInvitationAccept>(), 1u);
+}
+
+// A server may let thousands be members, and choose one after the other.
+TEST_F(PartyWindowTest, OnlyTheFormerMemberHearsThatAnotherIsChosen)
+{
+    OpenWith(InstanceKind::TOWN, {OWN, MIRA, ODO});
+    Turn();
+    for (uint32_t row = 0; row < 3; ++row)
+        FrHandlerPush(Row(u"Members", row), &MEMBER_PROC);
+    const auto choose = [&](uint32_t row)
+    {
+        Member::s_deselected.clear();
+        FrNotifyParent(Row(u"Members", row), PtMemberChosen{});
+        return Member::s_deselected;
+    };
+    choose(0);
+    EXPECT_EQ(choose(2), std::vector{FrGetChildId(Row(u"Members", 0))});
+    EXPECT_EQ(choose(2), std::vector<uint32_t>());
+    EXPECT_EQ(choose(1), std::vector{FrGetChildId(Row(u"Members", 2))});
 }
 
 TEST_F(PartyWindowTest, MembersStandInTheOrderOfTheRoster)

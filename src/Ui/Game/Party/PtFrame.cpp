@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 namespace
 {
@@ -89,6 +90,7 @@ private:
     void ShowInvitations();
     void ShowParties();
 
+    uint32_t m_chosen = 0;     // the member's key
     bool m_isObserving = false;
     bool m_isTown = false;
 };
@@ -145,9 +147,8 @@ void PtFrame::DeselectOthers(const CtlFrameListNote& in)
 {
     if (!in.item.As<PtMemberChosen>())
         return;
-    for (const FrameId row : FrGetChildren(Child(MEMBERS)))
-        if (FrGetChildId(row) != in.item.child)
-            FrSendMessage(row, PtMemberDeselectMsg{});
+    if (const uint32_t former = std::exchange(m_chosen, in.item.child); former != in.item.child)
+        FrSendMessage(CtlFrameListGetItem(Child(MEMBERS), former), PtMemberDeselectMsg{});
 }
 
 // --- Who watches ---

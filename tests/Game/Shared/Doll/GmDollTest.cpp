@@ -162,6 +162,8 @@ TEST_F(GmRosterTest, AllRostersShowTheSameChoice)
     EXPECT_EQ(Members(), "7 20 ------");
     Join(OTHER_HERO);
     Join(STRANGER, MIRA);
+    EXPECT_EQ(Members(), "7 20 ------") << "however many come, they are looked through once for a picture";
+    m_user.Wait(0.1f);
     EXPECT_EQ(Members(), "7 20 21 -----") << "heroes of others don't belong to it";
 
     FrSendMessage(other, GmRosterChooseMsg{OTHER_HERO});
@@ -172,5 +174,11 @@ TEST_F(GmRosterTest, AllRostersShowTheSameChoice)
 
     m_server.Say(In::HeroLeave{.party = PARTY, .player = PLAYER, .agent = OTHER_HERO});
     EXPECT_EQ(FrSendMessage(m_opened, GmRosterGetMsg{}).agent, OWN) << "whoever has left isn't chosen any more";
+    m_user.Wait(0.1f);
     EXPECT_EQ(Members(), "7 20 ------");
+
+    for (uint32_t more = 0; more < 20; ++more)
+        m_server.Say(In::HeroJoin{.party = PARTY, .player = PLAYER, .agent = AgentId{30 + more}, .hero = HeroId{1}});
+    m_user.Wait(0.1f);
+    EXPECT_EQ(Members(), "7 20 30 31 32 33 34 35 ") << "as many as there is room for";
 }

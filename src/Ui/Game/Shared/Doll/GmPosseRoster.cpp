@@ -6,6 +6,7 @@
 #include "Events/PartyEvents.h"
 #include "Events/WindowEvents.h"
 #include "Ui/Game/Shared/Doll/GmAgentDoll.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 
 #include <algorithm>
 #include <utility>
@@ -25,13 +26,14 @@ struct Chosen
 };
 Chosen s_chosen;
 
+// As many as there is room for, whatever the server says: each is a picture that hears of much.
 std::vector<AgentId> FindMembers()
 {
     std::vector<AgentId> members;
     if (const AgentId own = CharCliPlayerGetAgent(); own != AgentId{})
         members.push_back(own);
     for (const PyCliHero& hero : PyCliPartyGetHeroes({}))
-        if (hero.owner == MsCliGetPlayerNumber() && IdNumber(hero.agent) < FIRST_MEMBER &&
+        if (members.size() < PLACES && hero.owner == MsCliGetPlayerNumber() && IdNumber(hero.agent) < FIRST_MEMBER &&
             std::ranges::find(members, hero.agent) == members.end())
             members.push_back(hero.agent);
     return members;
@@ -53,15 +55,15 @@ AgentId GetChosen()
     return isHere ? s_chosen.agent : CharCliPlayerGetAgent();
 }
 
-class PosseRoster : public CtlInstance
+class PosseRoster : public GmLate
 {
 public:
     void Create()
     {
         m_shown = GetChosen();
-        Update();
+        Refresh();
     }
-    void Update();
+    void Refresh() override;
 
     void Tell(GmRosterGetMsg& in) const { in.agent = GetChosen(); }
     void Choose(const GmRosterChooseMsg& in)
@@ -120,7 +122,7 @@ private:
 };
 
 // Members come first, and stay where they are while others come and go.
-void PosseRoster::Update()
+void PosseRoster::Refresh()
 {
     const std::vector<AgentId> members = FindMembers();
     for (const FrameId portrait : FrGetChildren(Frame()))
@@ -155,10 +157,10 @@ constexpr FrRow<PosseRoster> ROWS[] = {
     FrOn<GmRosterGetMsg, &PosseRoster::Tell>,
     FrOn<GmRosterChooseMsg, &PosseRoster::Choose>,
     // who belongs to it, and who is chosen
-    FrHear<OwnPartySet, &PosseRoster::Update>,
-    FrHear<PartyHeroAdded, &PosseRoster::Update>,
-    FrHear<PartyHeroRemoved, &PosseRoster::Update>,
-    FrHear<RosterChosen, &PosseRoster::Update>,
+    FrHear<OwnPartySet, &PosseRoster::Later>,
+    FrHear<PartyHeroAdded, &PosseRoster::Later>,
+    FrHear<PartyHeroRemoved, &PosseRoster::Later>,
+    FrHear<RosterChosen, &PosseRoster::RefreshNow>,
 };
 }
 
