@@ -145,7 +145,7 @@ inline BOOL FailWith(DWORD error)
     return FALSE;
 }
 
-// Makes the folder, unless it is there. False when others than this user may change what is in it.
+// Makes the folder, unless it is there. False when others than this user may change what is in it, or nobody can.
 bool WinMakePrivateFolder(const std::string& folder);
 
 // Where that can be in one that all share. Right there, others could make our files before us.

@@ -330,7 +330,7 @@ bool WinMakePrivateFolder(const std::string& folder)
     mkdir(folder.c_str(), 0700);
     struct stat state;
     return lstat(folder.c_str(), &state) == 0 && S_ISDIR(state.st_mode) && state.st_uid == getuid() &&
-           !(state.st_mode & 022);
+           !(state.st_mode & 022) && access(folder.c_str(), W_OK) == 0;
 }
 
 std::string WinOwnFolderIn(const std::string& shared)

@@ -15,8 +15,11 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <linux/capability.h>
 #include <pthread.h>
 #include <string>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
@@ -263,7 +266,25 @@ TEST(Mutexes, AreKeptElsewhereWhenSomebodyElseHasTheirFolder)
     before ? setenv("XDG_RUNTIME_DIR", folder.c_str(), 1) : unsetenv("XDG_RUNTIME_DIR");
 }
 
-// Run by the test before, in a process of its own.
+// As on a disk that the system has made read-only.
+TEST(Mutexes, AreKeptElsewhereWhenTheirFolderCantBeWritten)
+{
+    const TestRoot root;
+    ASSERT_EQ(mkdir((root / "kyrovan").c_str(), S_IRUSR | S_IXUSR), 0);
+    ChildProcess child(
+        [&]
+        {
+            __user_cap_header_struct version = {_LINUX_CAPABILITY_VERSION_3, 0};
+            __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
+            if (syscall(SYS_capset, &version, none) != 0)     // else an administrator may write anywhere
+                return 2;
+            setenv("XDG_RUNTIME_DIR", (root / "").c_str(), 1);
+            return CreateMutexA(nullptr, TRUE, MutexName("writable").c_str()) ? 0 : 1;
+        });
+    EXPECT_EQ(child.Wait(), 0);
+}
+
+// Run by a test above, in a process of its own.
 TEST(Mutexes, DISABLED_OpensTheMutex)
 {
     const char* name = getenv("KY_TEST_MUTEX");
