@@ -415,6 +415,8 @@ def make(kind, values, **others):
         types, expected = TYPES.get(typed, ((type(value),), ''))
         if type(value) not in types:
             raise SystemExit(f'{called}: "{name}" has to be {expected}, and is {value!r}')
+        if kind in (Account, Character, Guild) and type(value) is int and not 0 <= value < 1 << 32:       # or else it isn't kept
+            raise SystemExit(f'{called}: "{name}" can\'t be {value}')
     try:
         thing = kind(**values, **others)
         if kind in (Account, Character, Guild):
