@@ -859,6 +859,19 @@ TEST_F(GmViewTest, AHallIsNamedWhenOneComesAndNotLater)
     EXPECT_EQ(GmViewFind(GmChild::BANNER), banner);
 }
 
+// Servers may send banners of any length, one after the other.
+TEST_F(GmViewTest, ABannerIsNoLargerThanTheScreen)
+{
+    const FrameId view = OpenView();
+    const std::u16string endless(12000, u'W');
+    GamePost(ScreenLine{.title = CodedText(TEXT_STRING, Lit1(endless.c_str()))});
+    for (int i = 0; i < 3; ++i)
+        ShowFrame(0.1f);
+    const float height = FrGetSize(FrGetChild(GmViewFind(GmChild::BANNER), 0)).height;
+    EXPECT_GT(height, FrGetSize(view).height / 2);
+    EXPECT_LE(height, FrGetSize(view).height);
+}
+
 TEST_F(GmViewTest, TheNoticeOfAQuestEndsWithIt)
 {
     OpenView();

@@ -9,6 +9,7 @@
 #include "Ui/Game/Shared/Window/GmChild.h"
 #include "Ui/GameControls/UiControls.h"
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -60,11 +61,17 @@ public:
         FrFade(Frame(), FR_FADE_DESTROY, 1, 0, 1);
     }
 
-    // Both lines around the middle, whether there is a second one or not.
+    // Both lines around the middle, whether there is a second one or not. Of a text that fills more than the screen the rest
+    // isn't drawn: a server may send one after the other, and each would take 100 MB.
     void Arrange(const FrLayoutMsg& in)
     {
         constexpr float GAP = 12;
-        const FrArea title = FrMeasure(Child(TITLE), {in.width, 0}), text = FrMeasure(Child(TEXT), {in.width, 0});
+        const auto measure = [&](uint32_t line)
+        {
+            const FrArea size = FrMeasure(Child(line), {in.width, 0});
+            return FrArea{size.width, std::min(size.height, in.height)};
+        };
+        const FrArea title = measure(TITLE), text = measure(TEXT);
         const float low = (in.height - title.height - text.height - GAP) / 2;
         Place(in, TEXT, text, low);
         Place(in, TITLE, title, low + text.height + GAP);
