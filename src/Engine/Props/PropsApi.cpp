@@ -13,7 +13,7 @@ constexpr float UNKNOWN_RADIUS = 200;
 
 // Of them in each view. Large maps have hundreds; a file may have 65,535 in one place, which take minutes to draw.
 constexpr size_t MOST_SEEN = 2048;
-constexpr size_t MOST_TRIANGLES = 1 << 19;     // of them together: twice as many as our fullest map has
+constexpr size_t MOST_TRIANGLES = 1 << 19;     // of them together: three times as many as our fullest map has
 
 int32_t CellsOf(float length)
 {
