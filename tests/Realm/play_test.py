@@ -139,14 +139,17 @@ class Play(unittest.TestCase):
         self.assertEqual(asks("env", "-u", "XAUTHORITY", "HOME=/nowhere"), b"")
 
     def test_they_can_not_keep_a_display_from_beginning(self):
-        """By a folder of theirs, where displays listen."""
-        alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
-        closes = "mkdir -p /tmp/.X11-unix && mount -t tmpfs -o ro none /tmp/.X11-unix"
-        if subprocess.run([*alone, closes], capture_output=True).returncode:
-            self.skipTest("This user can't have a folder of other contents")
-        size = subprocess.run([*alone, f'{closes} && "$0" 640x480 xdotool getdisplaygeometry', PROJECT / "tools/on-display"],
-                              capture_output=True).stdout
-        self.assertEqual(size, b"640 480\n")
+        """By a folder of theirs, where displays listen, or by what stands where displays write their keyboards."""
+        for closes in ("mkdir -p /tmp/.X11-unix && mount -t tmpfs -o ro none /tmp/.X11-unix",
+                       "mount -t tmpfs none /tmp && mkdir /tmp/server-{0..999}.xkm && "
+                       "{ [ ! -d /var/lib/xkb ] || mount -t tmpfs -o ro none /var/lib/xkb; }"):      # where root's would write
+            alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
+            if subprocess.run([*alone, closes], capture_output=True).returncode:
+                self.skipTest("This user can't have a folder of other contents")
+            size = subprocess.run([*alone, f"{closes} && tools/on-display 640x480 xdotool getdisplaygeometry"], cwd=PROJECT,
+                                  capture_output=True).stdout
+            with self.subTest(closes):
+                self.assertEqual(size, b"640 480\n")
 
     def test_they_can_not_keep_wine_from_starting(self):
         """By a lock, or in a folder where its server would listen."""

@@ -6,13 +6,19 @@
 
 #include "Support/ChildProcess.h"
 #include "Support/Hearing.h"
+#include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <numbers>
+#include <sstream>
+#include <string>
 #include <sys/resource.h>
 #include <system_error>
 #include <thread>
@@ -481,6 +487,30 @@ TEST(SoundOutput, ClosesThoughItsUserMayHaveNoMoreThreads)
             return 0;
         });
     EXPECT_EQ(process.Wait(), 0);
+}
+
+// Another user of the machine could listen in its place, and never answer.
+TEST(SoundOutput, AsksNoServerThatIsNotTheUsersOwn)
+{
+    const std::string folder = MakeTestFolder();
+    const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+    // The system tells which libraries are looked for, also those that this machine lacks.
+    const std::string command = "env -u ALSOFT_DRIVERS -u ALSOFT_CONF JACK_DEFAULT_SERVER=nobodys HOME=" + folder +
+                                " XDG_CONFIG_HOME=" + folder + " ASAN_OPTIONS=detect_leaks=0 LD_DEBUG=files " + self +
+                                " --gtest_also_run_disabled_tests --gtest_filter=SoundOutput.DISABLED_Opens >" +
+                                folder + "/log 2>&1";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    std::ostringstream log;
+    log << std::ifstream(folder + "/log").rdbuf();
+    EXPECT_NE(log.str().find("file=libpulse.so"), std::string::npos);
+    EXPECT_EQ(log.str().find("file=libjack.so"), std::string::npos);
+    std::filesystem::remove_all(folder);
+}
+TEST(SoundOutput, DISABLED_Opens)
+{
+    IDirectSound8* device = nullptr;
+    if (DirectSoundCreate8(nullptr, &device, nullptr) == DS_OK)     // or this machine has none
+        device->Release();
 }
 
 TEST(SoundOutput, IsMissingWithoutADevice)

@@ -8,8 +8,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <cstdlib>
+#include <fstream>
 #include <future>
+#include <string_view>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 #include <utility>
 
 // The library has these, but its headers don't.
@@ -38,6 +43,48 @@ State& Shared()
     static State& s_shared = *new State;
     return s_shared;
 }
+
+// Whether the user has told OpenAL which sound servers to ask.
+bool AreDriversNamed()
+{
+    const auto variable = [](const char* name, const std::string& otherwise)
+    {
+        const char* value = std::getenv(name);
+        return value && *value ? value : otherwise;
+    };
+    const std::string home = variable("HOME", "");
+    const std::string files[] = {"/etc/openal/alsoft.conf", home + "/.alsoftrc",
+                                 variable("XDG_CONFIG_HOME", home + "/.config") + "/alsoft.conf",
+                                 variable("ALSOFT_CONF", "")};
+    for (const std::string& path : files)
+    {
+        struct stat state;
+        std::ifstream file(stat(path.c_str(), &state) == 0 && S_ISREG(state.st_mode) ? path : "");
+        for (std::string line; std::getline(file, line);)
+            if (std::string_view(line)
+                    .substr(std::min(line.find_first_not_of(" \t"), line.size()))
+                    .starts_with("drivers"))
+                return true;
+    }
+    return !variable("ALSOFT_DRIVERS", "").empty();
+}
+
+// OpenAL asks JACK first, whose server listens in a folder that everybody may write to, under a name that everybody can tell.
+// Another user of the machine could listen there, and the game would wait for an answer as long as they like. So it's asked only
+// where all that it finds is the player's own. Before the program begins: no other thread reads the variables yet.
+[[maybe_unused]] const bool s_isWary = []
+{
+    const std::string user = std::to_string(getuid());
+    const char* const server = std::getenv("JACK_DEFAULT_SERVER");
+    for (const std::string& name :
+         {"jack_db-" + user, "jack_" + std::string(server ? server : "default") + '_' + user + "_0"})
+    {
+        struct stat state;
+        if ((lstat(("/dev/shm/" + name).c_str(), &state) != 0 || state.st_uid != getuid()) && !AreDriversNamed())
+            return setenv("ALSOFT_DRIVERS", "-jack,", true) == 0;     // all others
+    }
+    return true;
+}();
 
 // OpenAL's vectors are right-handed.
 void SetVector(ALuint source, ALenum parameter, const WinVector& vector)
