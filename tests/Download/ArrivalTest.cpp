@@ -61,7 +61,7 @@ protected:
     };
     Result Fetch(const char16_t* archiveName, const std::string& world, uint32_t mostSeconds = 100) const
     {
-        const Realm realm(m_root / "realm", world);
+        const Realm realm(m_root / "realm", world, m_root / "content");
         EXPECT_TRUE(realm.WaitUntilReady()) << realm.Log();
         SettingUseFile(u"C:\\realm\\Ky.ini");
         setenv("KY_HOSTS", (m_root / "realm/hosts").c_str(), 1);

@@ -70,6 +70,13 @@ public:
         return HANGS;
     }
 
+    bool HasEnded() const
+    {
+        siginfo_t state = {};
+        return m_id == 0 ||
+               (waitid(P_PID, static_cast<id_t>(m_id), &state, WEXITED | WNOHANG | WNOWAIT) == 0 && state.si_pid);
+    }
+
     void Signal(int signal) const { kill(m_id, signal); }
 
     void Kill()

@@ -12,24 +12,25 @@ class Realm
 {
 public:
     // The folder takes the client's settings, "Ky.ini", and "hosts". The text goes behind the sample world: faults, say. What
-    // the file servers have lies in `content`, or else in a folder of that name beside the first one.
+    // the file servers have lies in `content`, or else in a folder of that name in the first one: nothing beside that is the
+    // test's own.
     Realm(const std::filesystem::path& folder, const std::string& worldText, const std::filesystem::path& content = {})
         : m_log(folder / "realm.log"),
           m_network("127." + std::to_string(100 + getpid() / 256 % 100) + "." + std::to_string(getpid() % 256)),
-          m_process(Command(folder, worldText, content.empty() ? folder / "../content" : content))
+          m_process(Command(folder, worldText, content.empty() ? folder / "content" : content))
     {
     }
 
     // False when it isn't ready in time.
     bool WaitUntilReady() const { return WaitFor("The realm is ready"); }
 
-    // For a line of its log with this text.
+    // For a line of its log with this text. It may have ended before: another user of the machine may have its addresses.
     bool WaitFor(const std::string& text) const
     {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(300);
-        while (Log().find(text) == std::string::npos)
+        for (bool hasEnded = false; Log().find(text) == std::string::npos; hasEnded = m_process.HasEnded())
         {
-            if (std::chrono::steady_clock::now() > end)
+            if (hasEnded || std::chrono::steady_clock::now() > end)
                 return false;
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
