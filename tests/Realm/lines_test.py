@@ -238,6 +238,14 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.assertLess(max(Counter(turn for turn, _ in let_in).values()), 5)
         self.assertLess([caller for _, caller in let_in].index(newcomer), 30)
 
+    async def test_content_beside_the_settings_is_sent_if_it_is_the_users_own(self):
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory())).resolve()
+        (folder / "content").mkdir()
+        find, settings = load_run().find_content, folder / "bin/Ky.ini"
+        self.assertEqual(find(settings), folder / "content")
+        with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1):
+            self.assertEqual(find(settings), PROJECT / "build/release/content")
+
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         """And its user only, whoever may change what that user makes."""
         self.addCleanup(os.umask, os.umask(0))
