@@ -987,6 +987,8 @@ POINT WinHostPlace(SDL_Window* host, const RECT& client)
 
 void WinHostStyle(SDL_Window* host, DWORD style, bool topmost)
 {
+    if (SDL_GetWindowData(host, IS_GONE))
+        return;
     // It waits for the window to be on the screen, so it isn't asked for nothing.
     const bool bordered = (style & WS_CAPTION) == WS_CAPTION;
     if (bordered != !(SDL_GetWindowFlags(host) & SDL_WINDOW_BORDERLESS))

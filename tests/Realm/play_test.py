@@ -96,9 +96,9 @@ class Play(unittest.TestCase):
             "realm/run": 'echo "$@" >told\necho The realm is ready\nexec sleep 60'})
         line = self.enterContext(socket.socket())
         with contextlib.suppress(OSError):      # somebody else has it
-            line.bind(("127.0.254.2", 6112))
+            line.bind(("127.0.20.2", 6112))
         self.assertEqual(self.play(folder).wait(60), 0)
-        self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!254 )\d+ ")
+        self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!20 )\d+ ")
 
     def test_they_can_not_lead_a_picture_to_a_file_of_the_player(self):
         """Which may be called anything."""

@@ -111,13 +111,13 @@ void PrLoadLocalProfile()
 void PrSaveLocalProfile()
 {
     std::optional<ExeFileOneCommit> together;
-    if (s_state.stream == 0 && s_state.last > 0)
+    if (s_state.last > s_state.stream)
         together.emplace(FileGetBackend(HArchive{}));
     if (!Save(Collect(s_state.before.get()).get(), s_state.stream))
         return LogPrint(LOG_FAILURE, "Failed to write preferences file to archive.");
     if (!together)
         return;
-    const Owned<HProfile> none(ProfileCreate());     // the first stream has it all now
-    while (s_state.last > 0 && Save(none.get(), s_state.last))
+    const Owned<HProfile> none(ProfileCreate());     // that stream has it all now
+    while (s_state.last > s_state.stream && Save(none.get(), s_state.last))
         --s_state.last;
 }

@@ -138,7 +138,7 @@ void FrRelationOnState(FrFrame& frame, uint32_t changed)
         for (FrFrame *window = s_windows.Next(*question), *next = nullptr; window; window = next)
         {
             next = s_windows.Next(*window);
-            if (!IsBehind(*window, *question))
+            if (GetRank(*window) || !IsBehind(*window, *question))
                 continue;
             s_windows.InsertBefore(question, *window);
             FrCacheInvalidateOrder();

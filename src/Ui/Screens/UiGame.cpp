@@ -742,6 +742,8 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
     GmTextureCacheTrim();
     GrFontExpireRanges();
     UiDistrictCountsPrune();
+    if (m_leaving == Leaving::TO_CHARACTERS)
+        GcEnsureLogin();     // what is stored now waits for it; asked for later, it would cancel that
     LeaveWorld();
     if (GamePost(IsPlayAsked{}).answer || MsCliIsTransferPending())
     {

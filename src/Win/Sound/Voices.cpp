@@ -53,7 +53,7 @@ bool AreDriversNamed()
         return value && *value ? value : otherwise;
     };
     const std::string home = variable("HOME", "");
-    const std::string files[] = {"/etc/openal/alsoft.conf", home + "/.alsoftrc",
+    const std::string files[] = {"/etc/openal/alsoft.conf", "/etc/xdg/alsoft.conf", home + "/.alsoftrc",
                                  variable("XDG_CONFIG_HOME", home + "/.config") + "/alsoft.conf",
                                  variable("ALSOFT_CONF", "")};
     for (const std::string& path : files)
