@@ -140,21 +140,27 @@ def look_for_line(*ends):
     return None
 
 
-def find_owner(line):
-    """The number of the user of this machine who is at the other end, as long as they keep it open."""
-    ends = *line.get_extra_info('peername'), *line.get_extra_info('sockname')
+def find_caller(*ends):
+    """The number of the user of this machine who is at the first end, as long as they keep it open."""
     user, file = (ask_for_line if can_ask() else look_for_line)(*ends) or (None, 0)
     return user if file else None       # also if they say nothing more
 
 
+def find_owner(line):
+    """The one at the other end."""
+    return find_caller(*line.get_extra_info('peername'), *line.get_extra_info('sockname'))
+
+
 class Server:
     """Lets in one line of each address in turn, and everybody else has theirs in between, as each takes some of the realm's time: somebody
-    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here."""
+    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here. The users
+    of one machine have the same address, and turns of their own."""
     def __init__(self, host, port, serve):
+        self.is_for_machine = host.startswith('127.')
         self.line = socket.create_server((host, port), backlog=socket.SOMAXCONN)
         self.line.setblocking(False)
         self.serve, self.loop = serve, asyncio.get_running_loop()
-        self.waiting, self.has_some = {}, asyncio.Event()       # lines by their addresses
+        self.waiting, self.has_some = {}, asyncio.Event()       # lines by whose they are
         self.task = self.loop.create_task(self.let_in())
         self.listen()
 
@@ -169,8 +175,9 @@ class Server:
     def take_calls(self):
         try:
             for _ in range(TAKEN):
-                line, (address, _) = self.line.accept()
-                lines = self.waiting.setdefault(address, deque())
+                line, caller = self.line.accept()
+                user = find_caller(*caller, *self.line.getsockname()) if self.is_for_machine and can_ask() else None
+                lines = self.waiting.setdefault((caller[0], user), deque())
                 if len(lines) < MOST_LINES:
                     lines.append(line)
                     self.has_some.set()
@@ -184,10 +191,10 @@ class Server:
 
     async def let_in(self):
         while await self.has_some.wait():
-            for address, lines in list(self.waiting.items()):
+            for whose, lines in list(self.waiting.items()):
                 line = lines.popleft()
                 if not lines:
-                    del self.waiting[address]
+                    del self.waiting[whose]
                 ends = asyncio.StreamReaderProtocol(asyncio.StreamReader(limit=MOST_ASKED), self.serve)
                 with contextlib.suppress(OSError):          # that one is gone
                     await self.loop.connect_accepted_socket(lambda ends=ends: ends, line)
