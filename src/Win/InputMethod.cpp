@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <atomic>
 #include <bitset>
+#include <cerrno>
 #include <chrono>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <map>
@@ -17,6 +19,8 @@
 
 #include <dbus/dbus.h>
 #include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 namespace
@@ -38,15 +42,67 @@ struct MessageEnd
 };
 using Message = std::unique_ptr<DBusMessage, MessageEnd>;
 
+constexpr const char* BUS_VARIABLE = "DBUS_SESSION_BUS_ADDRESS";
+
+// Who listens at a socket of this machine; nothing when nobody does. Never waits for long.
+std::optional<uid_t> FindListener(std::string_view name)
+{
+    constexpr int MOST_TRIES = 20;     // while others call there, too
+    sockaddr_un place = {.sun_family = AF_UNIX, .sun_path = {}};
+    if (name.size() >= sizeof place.sun_path)
+        return {};
+    name.copy(place.sun_path, name.size());
+    const bool isFile = name[0] != 0;     // whose name has a terminator
+    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size() + isFile);
+    const int line = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    int result = -1;
+    for (int tries = 0; (result = connect(line, reinterpret_cast<sockaddr*>(&place), size)) != 0 && errno == EAGAIN &&
+                        tries < MOST_TRIES;
+         ++tries)
+        usleep(5000);
+    ucred listener = {};
+    socklen_t length = sizeof listener;
+    const bool isKnown = result == 0 && getsockopt(line, SOL_SOCKET, SO_PEERCRED, &listener, &length) == 0;
+    close(line);
+    return isKnown ? std::optional(listener.uid) : std::nullopt;
+}
+
+// The place of a bus may be free again after its end, while programs of that session still know it. Another user of the machine
+// could listen there then, and would be told what is typed, or never answer.
+bool IsUsersBus(const char* address)
+{
+    DBusAddressEntry** entries = nullptr;
+    int count = 0;
+    if (!dbus_parse_address(address, &entries, &count, nullptr))
+        return false;
+    std::optional<uid_t> listener;
+    for (int i = 0; i < count && !listener; ++i)
+    {
+        if (const char* path = dbus_address_entry_get_value(entries[i], "path"))
+            listener = FindListener(path);
+        else if (const char* name = dbus_address_entry_get_value(entries[i], "abstract"))
+            listener = FindListener(std::string(1, '\0') + name);
+    }
+    dbus_address_entries_free(entries);
+    return listener && (*listener == getuid() || *listener == 0);
+}
+
+// The libraries that the program stands on speak to the bus by themselves. Before it begins: no other thread reads the variables
+// yet.
+[[maybe_unused]] const bool s_isWary = []
+{
+    const char* address = std::getenv(BUS_VARIABLE);
+    const bool isOthers = address && std::string_view(address).starts_with("unix:") && !IsUsersBus(address);
+    return isOthers && setenv(BUS_VARIABLE, "unix:path=/dev/null/none", true) == 0;
+}();
+
 // The bus as a socket of this machine; other kinds start programs or wait. Empty for none.
 std::string BusAddress()
 {
-    const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
-    if (address && *address)
-        return std::string_view(address).starts_with("unix:") ? address : "";
+    const char* known = std::getenv(BUS_VARIABLE);
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
-    const std::string socket = std::string(folder ? folder : "") + "/bus";
-    return folder && access(socket.c_str(), R_OK | W_OK) == 0 ? "unix:path=" + socket : "";
+    const std::string address = known && *known ? known : folder ? "unix:path=" + std::string(folder) + "/bus" : "";
+    return address.starts_with("unix:") && IsUsersBus(address.c_str()) ? address : "";
 }
 
 // The bus's library reads a little at a time, and a list of candidates is long.

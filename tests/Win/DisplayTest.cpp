@@ -3,6 +3,7 @@
 #include "Support/OnDisplay.h"
 #include "Support/TestRoot.h"
 #include "Win/Clipboard.h"
+#include "Win/Imm.h"
 #include "Win/InputInt.h"
 #include "Win/Session.h"
 #include "Win/Window.h"
@@ -20,6 +21,10 @@
 #include <SDL2/SDL_events.h>
 #include <SDL2/SDL_syswm.h>
 #include <X11/XKBlib.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 namespace
 {
@@ -636,4 +641,48 @@ TEST_ON_DISPLAY(Display, LocksTheCursorOfNoWindowBehindOthers, "xev >/dev/null &
     EXPECT_FALSE(isInFront());
     ShowCursor(TRUE);
     DestroyWindow(window);
+}
+
+// Another user of the machine may listen where a bus was that has ended: they would hear what is typed, or never answer.
+TEST(MessageBus, OfAnotherUserIsToldNothing)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    const std::filesystem::path folder = MakeTestFolder();
+    std::filesystem::permissions(folder, std::filesystem::perms::all);
+    const std::string bus = folder / "bus";
+    const int host = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    ChildProcess other(
+        [&]
+        {
+            constexpr uid_t NOBODY = 65534;
+            sockaddr_un place = {.sun_family = AF_UNIX, .sun_path = {}};
+            bus.copy(place.sun_path, sizeof place.sun_path - 1);
+            umask(0);
+            return setuid(NOBODY) == 0 && bind(host, reinterpret_cast<sockaddr*>(&place), sizeof place) == 0 &&
+                           listen(host, SOMAXCONN) == 0
+                       ? 0
+                       : 1;
+        });
+    ASSERT_EQ(other.Wait(), 0);
+    EXPECT_TRUE(PassesOnDisplay("MessageBus.DISABLED_MayBeAsked", "export DBUS_SESSION_BUS_ADDRESS=unix:path=" + bus));
+    int calls = 0;
+    for (int line = 0; (line = accept(host, nullptr, nullptr)) >= 0; ++calls)
+    {
+        char said = 0;
+        EXPECT_LE(read(line, &said, 1), 0);
+        close(line);
+    }
+    EXPECT_GT(calls, 0) << "nobody has looked who listens";
+    close(host);
+    std::filesystem::remove_all(folder);
+}
+TEST(MessageBus, DISABLED_MayBeAsked)
+{
+    alarm(60);     // or it would wait for an answer for ever
+    const HWND window = OpenWindow();
+    const HIMC context = ImmCreateContext();
+    ImmAssociateContext(window, context);
+    Settle();
+    ImmDestroyContext(context);
 }
