@@ -26,6 +26,7 @@ using WinHost = WinSocket::HOSTENT;
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -33,6 +34,9 @@ using WinHost = WinSocket::HOSTENT;
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -153,6 +157,61 @@ void WaitForRoom(int descriptor)
     watch.wantsWrite = poll(&room, 1, 0) == 0;
     if (!watch.wantsWrite)
         watch.queue->Post({watch.window, watch.message, static_cast<WPARAM>(descriptor), FD_WRITE});
+}
+
+// What the system says of a socket of this machine with these ends, or else of one that listens at the first.
+struct Neighbour
+{
+    uid_t user;
+    bool isOpen;     // by a program
+};
+std::optional<Neighbour> FindNeighbour(const ::sockaddr_in& itsEnd, const ::sockaddr_in& otherEnd)
+{
+    struct
+    {
+        nlmsghdr header;
+        inet_diag_req_v2 wanted;
+    } question = {};
+    question.header = {sizeof question, SOCK_DIAG_BY_FAMILY, NLM_F_REQUEST, 0, 0};
+    question.wanted.sdiag_family = AF_INET;
+    question.wanted.sdiag_protocol = ::IPPROTO_TCP;
+    question.wanted.idiag_states = ~0u;
+    question.wanted.id.idiag_sport = itsEnd.sin_port;
+    question.wanted.id.idiag_dport = otherEnd.sin_port;
+    question.wanted.id.idiag_src[0] = itsEnd.sin_addr.s_addr;
+    question.wanted.id.idiag_dst[0] = otherEnd.sin_addr.s_addr;
+    question.wanted.id.idiag_if = 1;     // the loopback device: also what was bound to it
+    question.wanted.id.idiag_cookie[0] = question.wanted.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+
+    const int system = ::socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG);
+    alignas(nlmsghdr) char answer[4096];
+    const bool isAsked = ::send(system, &question, sizeof question, 0) == sizeof question;
+    const ssize_t size = isAsked ? ::recv(system, answer, sizeof answer, 0) : 0;
+    ::close(system);
+    const auto* header = reinterpret_cast<const nlmsghdr*>(answer);
+    if (size < static_cast<ssize_t>(NLMSG_LENGTH(sizeof(inet_diag_msg))) || header->nlmsg_type != SOCK_DIAG_BY_FAMILY)
+        return {};
+    const auto* found = static_cast<const inet_diag_msg*>(NLMSG_DATA(header));
+    return Neighbour{found->idiag_uid, found->idiag_inode != 0};
+}
+
+// Whether the server on a loopback address belongs to another user of this machine, who may have taken the place of one that has
+// ended. Where nobody is found, the line leads elsewhere, or is closed already.
+bool IsServerOfOtherUser(int descriptor)
+{
+    ::sockaddr_in server = {}, client = {};
+    socklen_t size = sizeof server;
+    if (::getpeername(descriptor, reinterpret_cast<::sockaddr*>(&server), &size) != 0 || server.sin_family != AF_INET ||
+        ntohl(server.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET)
+        return false;
+    size = sizeof client;
+    ::getsockname(descriptor, reinterpret_cast<::sockaddr*>(&client), &size);
+    const ::sockaddr_in nobody = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = client.sin_addr, .sin_zero = {}};
+    // A call that isn't taken yet is nobody's, but whoever listens will take it; perhaps right now, and then listen no longer.
+    for (const ::sockaddr_in& other : {client, nobody, client})
+        if (const auto found = FindNeighbour(server, other); found && found->isOpen)
+            return found->user != getuid() && found->user != 0;
+    return false;
 }
 
 // A connect that was refused shows at once as an error, and the reader of the message asks the socket for it. Asking
@@ -312,7 +371,8 @@ int getsockopt(SOCKET socket, int level, int option, char* value, int* size)
     if (int error; answer == 0 && host.level == SOL_SOCKET && host.name == SO_ERROR && *size == sizeof(error))
     {
         memcpy(&error, value, sizeof(error));
-        error = ErrorOf(error);
+        // Files of a server are taken as they come, so somebody else's counts as none.
+        error = error == 0 && IsServerOfOtherUser(Descriptor(socket)) ? WSAECONNREFUSED : ErrorOf(error);
         memcpy(value, &error, sizeof(error));
     }
     return answer;

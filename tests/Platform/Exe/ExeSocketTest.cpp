@@ -1,6 +1,7 @@
 #include "Platform/Exe/ExeSocket.h"
 
 #include "Platform/Exe/ExeThread.h"
+#include "Support/ChildProcess.h"
 #include "Support/Peer.h"
 
 #include <gtest/gtest.h>
@@ -12,6 +13,8 @@
 #include <mutex>
 #include <string>
 #include <thread>
+
+#include <unistd.h>
 
 namespace
 {
@@ -301,4 +304,35 @@ TEST_F(ExeSocket, EndsWithConnectionsOpen)
         }
         ExeShutdown();
     }
+}
+
+// Another user of the machine may listen where the player's own server has ended, and would give the game files of theirs.
+TEST_F(ExeSocket, IsRefusedByServersOfOtherUsersOnThisMachine)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    int news[2];
+    ASSERT_EQ(pipe(news), 0);
+    const ChildProcess other(
+        [&]
+        {
+            constexpr uid_t NOBODY = 65534;
+            if (setuid(NOBODY) != 0)
+                return 1;
+            Peer takes, waits;
+            for (const uint16_t port : {takes.Port(), waits.Port()})
+                EXPECT_EQ(write(news[1], &port, sizeof port), ssize_t{sizeof port});
+            for (;;)
+                takes.Accept();
+        });
+    for (const uintptr_t key : {1, 2})
+    {
+        uint16_t port = 0;
+        ASSERT_EQ(read(news[0], &port, sizeof port), ssize_t{sizeof port});
+        Connect(port, key, "secret");
+        ASSERT_TRUE(Wait([=] { return s_connections[key].failed || s_connections[key].socket; }));
+        EXPECT_TRUE(s_connections[key].failed) << (key == 1 ? "takes the call" : "lets it wait");
+    }
+    close(news[0]);
+    close(news[1]);
 }
