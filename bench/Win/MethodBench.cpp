@@ -1,4 +1,5 @@
 // A key on its way through the input method, beside the same call to the same service and nothing else.
+#include "../../tests/Support/TestRoot.h"
 #include "Support/Figure.h"
 #include "Win/InputMethod.h"
 
@@ -32,17 +33,17 @@ DBusConnection* Join(const std::string& address)
 class Service
 {
 public:
-    Service() : address("unix:path=/tmp/method-bench-" + std::to_string(getpid()))
+    Service()
     {
         m_daemon = fork();
         if (m_daemon == 0)
         {
-            const std::string listen = "--address=" + address;
+            const std::string listen = "--address=" + Address();
             execl("/usr/bin/dbus-daemon", "dbus-daemon", "--session", "--nofork", "--nopidfile", listen.c_str(),
                   nullptr);
             _exit(1);
         }
-        m_bus = Join(address);
+        m_bus = Join(Address());
         dbus_bus_request_name(m_bus, SERVICE, 0, nullptr);
         m_thread = std::thread(
             [this]
@@ -63,9 +64,9 @@ public:
         dbus_connection_unref(m_bus);
         kill(m_daemon, SIGTERM);
         waitpid(m_daemon, nullptr, 0);
-        std::filesystem::remove(address.substr(std::strlen("unix:path=")));
+        std::filesystem::remove_all(m_folder);
     }
-    const std::string address;
+    std::string Address() const { return "unix:path=" + (m_folder / "bus").string(); }
 
 private:
     void Answer(DBusMessage* message)
@@ -87,6 +88,7 @@ private:
         dbus_message_unref(message);
     }
 
+    const std::filesystem::path m_folder = MakeTestFolder();
     pid_t m_daemon;
     DBusConnection* m_bus;
     std::thread m_thread;
@@ -98,7 +100,7 @@ BENCH(KeyThroughInputMethod)
 {
     constexpr int SCAN_A = 0x1E, A_LONG_TIME_MS = 60'000;
     Service service;
-    setenv("DBUS_SESSION_BUS_ADDRESS", service.address.c_str(), true);
+    setenv("DBUS_SESSION_BUS_ADDRESS", service.Address().c_str(), true);
     WinInject::MethodPatience(A_LONG_TIME_MS);
     const WNDCLASSW windowClass = {.lpfnWndProc = DefWindowProcW, .lpszClassName = u"Typing"};
     RegisterClassW(&windowClass);
@@ -109,7 +111,7 @@ BENCH(KeyThroughInputMethod)
     while (!WinMethodIsOpen())
         PeekMessage(&message, 0, 0, 0, PM_REMOVE);
 
-    DBusConnection* const bus = Join(service.address);
+    DBusConnection* const bus = Join(service.Address());
     const auto call = [bus]
     {
         const dbus_uint32_t words[] = {'a', SCAN_A, 0};

@@ -79,6 +79,13 @@ class Play(unittest.TestCase):
         player.wait(60)
         self.assertEqual(log.read_text().split(), ["begins", "client", "realm"])
 
+    def test_who_shares_a_clone_has_a_place_of_his_own(self):
+        """Only its owner may close a folder."""
+        folder = self.make_client(**{
+            "programs/chmod": '[ "${!#}" != build/release/play ]', "build/release/bin/Ky.exe": 'echo "$0" >told'})
+        self.assertEqual(self.play(folder).wait(60), 0)
+        self.assertEqual((folder / "told").read_text(), f"build/release/play-{os.getuid()}/Ky.exe\n")
+
     # --- Other users of the machine, who mean harm ---
 
     def test_they_can_not_read_a_password(self):
@@ -139,8 +146,9 @@ class Play(unittest.TestCase):
         self.assertEqual(asks("env", "-u", "XAUTHORITY", "HOME=/nowhere"), b"")
 
     def test_they_can_not_keep_a_display_from_beginning(self):
-        """By a folder of theirs, where displays listen, or by what stands where displays write their keyboards."""
+        """By a folder of theirs, where displays listen, by files there, or by what stands where displays write their keyboards."""
         for closes in ("mkdir -p /tmp/.X11-unix && mount -t tmpfs -o ro none /tmp/.X11-unix",
+                       "mkdir -p /tmp/.X11-unix && mount -t tmpfs none /tmp/.X11-unix && (cd /tmp/.X11-unix && touch X{0..32999})",
                        "mount -t tmpfs none /tmp && mkdir /tmp/server-{0..999}.xkm && "
                        "{ [ ! -d /var/lib/xkb ] || mount -t tmpfs -o ro none /var/lib/xkb; }"):      # where root's would write
             alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
