@@ -1,6 +1,7 @@
 #include "Ui/Screens/Create/CharCreate.h"
 
 #include "Events/MissionEvents.h"
+#include "Net/Client/GcAccount.h"
 #include "Shell/ShellFixture.h"
 #include "Ui/Screens/Create/CrContext.h"
 
@@ -58,6 +59,16 @@ TEST_F(CharCreateTest, ARefusalTakesThePlaceOfTheWait)
     Settle();
     EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, WAIT)));
     EXPECT_TRUE(FrIsVisible(At(REFUSAL)));
+}
+
+TEST_F(CharCreateTest, NoNewCharacterTakesThePlaceOfAnotherOneOfTheAccount)
+{
+    GcAccountAddCharacter(u"Nora Vale")->block = {1};
+    AskAndWait();
+    GamePost(CharacterCreated{{2}, u"Nora Vale", 0, {}});
+    Settle();
+    EXPECT_TRUE(FrIsVisible(At(WAIT)));
+    GcGetAccount().characters.Clear();
 }
 
 // Else a server that repeats itself by the thousand leaves the player waiting for minutes, and fills the memory.

@@ -227,6 +227,20 @@ TEST_F(UiGameTest, TellsWhyTravelFails)
     EXPECT_TRUE(IsUsable(PREGAME));
 }
 
+// The game server may want the player elsewhere, where the log-in server lets nobody in. Whoever then logged in anew while that game
+// server is still there would ask it for the way.
+TEST_F(UiGameTest, WhoseTravelFailsInPlayLeavesTheGameServerToo)
+{
+    EnterGame();
+    Answer(GcTransferReply{.result = REFUSED});
+    ASSERT_TRUE(Has(TRAVEL_ERROR));
+    Tell(TRAVEL_ERROR, UiErrorClosed{});
+    EXPECT_EQ(UiGetState(), UiScreen::LEAVING_GAME);
+    EXPECT_FALSE(Has(PREGAME));
+    Answer(GcGameClosed{GC_GAME_GIVEN_UP});
+    EXPECT_TRUE(IsUsable(PREGAME));
+}
+
 // Not that the connection was lost, which is only what follows.
 TEST_F(UiGameTest, TellsThatAMapIsDamaged)
 {

@@ -137,6 +137,15 @@ void BeforeMessage(uint32_t id)
     g_gameWatch = nullptr;     // until there is a new map again
 }
 
+// Others may have renamed whoever is played. But what the client stores under the name must never become that of another
+// character of the account.
+void TakeCharacterName(const char16_t* name)
+{
+    const GcCharacterSummary known = GcGetCharacterByName(name);
+    if (!known.name[0] || known.flag || known.block == s_mission->characterKey)
+        MsCliSetCharacterName(name);
+}
+
 struct Receiver
 {
     static void On(const In::InstanceInfo& in)
@@ -150,7 +159,7 @@ struct Receiver
     {
         if (!EnterInstance(in.instance))
             return ClientRefuse(in);
-        MsCliSetCharacterName(in.name);
+        TakeCharacterName(in.name);
         if (!WantMap(in, false))
             ClientRefuse(in);
     }
@@ -180,7 +189,7 @@ struct Receiver
         s_mission->district = static_cast<int32_t>(in.district);
         GamePost(DistrictChanged{in.district});
     }
-    static void On(const In::CharacterName& in) { MsCliSetCharacterName(in.name); }
+    static void On(const In::CharacterName& in) { TakeCharacterName(in.name); }
     static void On(const In::ServerValue& in) { s_mission->serverValue = in.value; }
 };
 const GameReceiver<Receiver> s_receiver;

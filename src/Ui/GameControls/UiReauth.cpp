@@ -51,13 +51,17 @@ public:
     {
         FrDestroy(Child(DIALOG));
         FrEnable(Child(LOG_IN), !in.isLoggedIn);
+        FrNotifyParent(Frame(), in);
     }
+    void IsAsking(UiReauthIsAskingMsg& in) { in.isAsking = FrIsValid(Child(DIALOG)); }
 };
 constexpr FrRow<Reauth> ROWS[] = {
     FrOn<FrCreateMsg, &Reauth::Create>,
     FrOn<FrLayoutMsg, &Reauth::Arrange>,
     FrFrom<LOG_IN, CtlClicked, &Reauth::LogIn>,
     FrFrom<DIALOG, UiLoginDialogEnded, &Reauth::End>,
+    // from its owner
+    FrOn<UiReauthIsAskingMsg, &Reauth::IsAsking>,
 };
 }
 

@@ -278,9 +278,16 @@ public:
 
     void Arrive(const GameConnectResult& in);
     void TryAgain() { m_wasCreating ? AskCreationAgain() : TravelAnywhere(); }
+    // Whoever is still on a map leaves that server first: the next character would else ask it for the way.
     void CloseTravelError()
     {
-        LogOut();
+        if (Alive(VIEW) != FrameId{} && MsCliIsGameConnected())
+        {
+            m_leaving = Leaving::TO_LOGIN;
+            MsCliCancelConnect();     // GameConnectionClosed follows
+        }
+        else
+            LogOut();
         GamePost(TravelCancelled{});
     }
     void NoteLeaving(const LeaveWanted& in)
@@ -719,6 +726,8 @@ void UiGame::Arrive(const GameConnectResult& in)
     }
     else if (in.result == RESULT_NO_CHAPTER || in.result == RESULT_NO_CHAPTER_2)
     {
+        if (MsCliIsGameConnected())
+            MsCliCancelConnect();
         if (Alive(PREGAME) == FrameId{})
             Choose();
         ShowAccountPages(ACT_EDIT_NOTICE);

@@ -99,6 +99,23 @@ TEST_F(MsCliApi, AJoinedMapIsLoaded)
     EXPECT_FALSE(MsCliIsObserving());
 }
 
+// Its record at the log-in server would become that of whoever is played.
+TEST_F(MsCliApi, AGameServerCantMakeAnotherCharacterOfTheAccountOfWhoeverIsPlayed)
+{
+    constexpr GcBlock OWN = {1}, OTHER = {2};
+    GcAccountAddCharacter(u"Mira")->block = OWN;
+    GcAccountAddCharacter(u"Nora")->block = OTHER;
+    MsCliSetCharacterKey(OWN);
+    Join(TOWN, false);
+    Receive(In::CharacterName{.name = u"Nora"});
+    EXPECT_EQ(std::u16string(MsCliGetCharacterName()), u"Mira");
+    Receive(In::CharacterName{.name = u"Mira Vale"});
+    EXPECT_EQ(std::u16string(MsCliGetCharacterName()), u"Mira Vale") << "renamed by another client";
+    Receive(In::MapJoin{.instance = {.map = TOWN, .kind = 1}, .name = u"Nora"});
+    EXPECT_EQ(std::u16string(MsCliGetCharacterName()), u"Mira Vale");
+    GcGetAccount().characters.Clear();
+}
+
 // Nobody is heard while a map is loaded.
 TEST_F(MsCliApi, AServerThatNamesMapsBetweenOtherMessagesHasToWait)
 {

@@ -6,6 +6,7 @@
 #include "GameControls/GameFixture.h"
 #include "Ui/Game/Chat/GmCharAction.h"
 #include "Ui/GameControls/UiControls.h"
+#include "Ui/GameControls/UiServices.h"
 
 namespace
 {
@@ -142,4 +143,38 @@ TEST_F(GmFriendsListTest, AClickIsForWhoIsShown)
     TellFriend(0, u"Odo");
     TellFriend(FRIEND, u"Ana");
     EXPECT_EQ(whisper(), u"");
+}
+
+// The rest of the password would go to the game: a key among it opens the chat.
+class LostLoginTest : public GameWindowTest
+{
+protected:
+    LostLoginTest()
+    {
+        g_uiServices.loginDialog = &DIALOG_PROC;
+        Open(GmFriendsProc, 0, {}, {300, 400});
+    }
+    ~LostLoginTest() override { g_uiServices.loginDialog = nullptr; }
+
+    static constexpr FrClass DIALOG_PROC = {.base = &CtlDefProc};
+    static constexpr uint32_t PANEL = 0, LOG_IN = 0, DIALOG = 2;
+};
+
+TEST_F(LostLoginTest, NoLogInOfTheClientInterruptsWhoeverTypesAPassword)
+{
+    Click(At(PANEL, LOG_IN));
+    const FrameId dialog = At(PANEL, DIALOG);
+    ASSERT_TRUE(FrIsValid(dialog));
+    const struct
+    {
+        EvtApp head;
+        GcLoggedIn notice;
+    } event = {{0, static_cast<uint32_t>(GcLoggedIn::EVENT), sizeof(GcLoggedIn)}, {true}};
+    FrBroadcast(FrAppMsg{&event.head});
+    ASSERT_TRUE(FrIsValid(dialog));
+
+    const FrameId panel = At(PANEL);
+    FrNotifyParent(dialog, UiLoginDialogEnded{false});
+    EXPECT_FALSE(FrIsValid(panel)) << "it shows how things are by then";
+    EXPECT_TRUE(FrIsValid(At(PANEL)));
 }

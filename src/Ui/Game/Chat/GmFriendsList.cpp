@@ -17,6 +17,7 @@
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiReauth.h"
+#include "Ui/GameControls/UiServices.h"
 
 #include <algorithm>
 #include <bitset>
@@ -399,25 +400,36 @@ public:
 };
 constexpr FrRow<Panel> PANEL_ROWS[] = {FrOn<FrCreateMsg, &Panel::Create>};
 
+enum : uint32_t
+{
+    PANEL
+};
+
 class Friends : public CtlInstance
 {
 public:
     void Create()
     {
-        FrCreate(Frame(), {.proc = GcGetAuthStatus() == GC_SUCCESS ? &GmFriendsPanelProc : &UiReauthProc,
+        FrCreate(Frame(), {.id = PANEL,
+                           .proc = GcGetAuthStatus() == GC_SUCCESS ? &GmFriendsPanelProc : &UiReauthProc,
                            .style = FR_STYLE_FILL | FR_STYLE_MEASURES});
     }
-    void HearLogIn(const FrAppMsg& in)
+    void Renew()
     {
-        if (!GcEventAs<GcLoggedIn>(in.event))
-            return;
         FrDestroyChildren(Frame());
         Create();
+    }
+    // The client also logs in by itself.
+    void HearLogIn(const FrAppMsg& in)
+    {
+        if (GcEventAs<GcLoggedIn>(in.event) && !FrSendMessage(Child(PANEL), UiReauthIsAskingMsg{}).isAsking)
+            Renew();
     }
 };
 constexpr FrRow<Friends> ROWS[] = {
     FrOn<FrCreateMsg, &Friends::Create>,
     FrHear<FrAppMsg, &Friends::HearLogIn>,
+    FrFrom<PANEL, UiLoginDialogEnded, &Friends::Renew>,
 };
 }
 

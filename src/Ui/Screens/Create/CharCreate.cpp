@@ -217,8 +217,11 @@ void CharCreate::Submit()
 // The character exists from now on, and has its place.
 void CharCreate::OnCreated(const CharacterCreated& in)
 {
-    FrDestroy(Child(CREATE_WAIT));
     const std::u16string name = in.name;
+    const GcCharacterSummary known = GcGetCharacterByName(name.c_str());
+    if (known.name[0] && !known.flag && name != Name())
+        return;     // the new one's record would take the place of that one's
+    FrDestroy(Child(CREATE_WAIT));
     PrSetString(PR_STRING_SECURITY_CHARACTER, name.c_str());
     if (const int32_t slot = FrSendMessage(CrContextGetPregame(), UiPregameNewSlotMsg{}).slot; slot >= 0)
         UiChOrderInsert(name.c_str(), static_cast<uint32_t>(slot));
