@@ -221,7 +221,7 @@ void CharView::TransformInto(DefinitionId form)
     CompositeSetSlotItem(formComposite.get(), 0, mainWeapon);
     CompositeSetSlotItem(formComposite.get(), 1, offWeapon);
     const AnimSequence change = Lookup(ANIM_TRANSFORM);
-    change.isFound ? PlayKind(ANIM_TRANSFORM, change) : PlayKind(IdleKind());
+    change.isFound && !isDead ? PlayKind(ANIM_TRANSFORM, change) : PlayKind(IdleKind());
     RefreshWeaponDisplay();
 }
 

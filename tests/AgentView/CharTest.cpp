@@ -10,9 +10,9 @@
 
 namespace
 {
-constexpr FileId MODEL{420000};
+constexpr FileId MODEL{420000}, CREATURE{420001};
 constexpr uint32_t IDLE = 0x33E46F23, WALK = 0x365BE353, ATTACK = 0x337C96C1, FALL = 0x3001EFF5, RISE = 0x33D7112B,
-                   DYING = 0x30213BC4;
+                   DYING = 0x30213BC4, TRANSFORM = 0x30022D0D;
 constexpr uint8_t EVENT_HIT = 1;
 
 struct Sequence
@@ -31,7 +31,7 @@ class CharTest : public AvRun
 protected:
     CharTest()
     {
-        SaveModel();
+        SaveModel(MODEL, SEQUENCES);
         s_definition = {.modelFile = MODEL, .level = 3};
         g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{.modelFile = MODEL}; };
         g_avServices.getDefinition = [](DefinitionId) -> const CharDefinition* { return &s_definition; };
@@ -48,11 +48,10 @@ protected:
         return *AvManagerFindCharView(agent);
     }
 
-private:
-    static void SaveModel()
+    static void SaveModel(FileId model, std::span<const Sequence> own)
     {
         std::vector<MdlFileSequence> sequences;
-        for (const Sequence& each : SEQUENCES)
+        for (const Sequence& each : own)
             sequences.push_back(
                 {0, AvSeqGetId(each.base, 1), 0, static_cast<MdlTime>(each.seconds * MDL_SECOND), 0, 0, 0, 0});
         for (const uint32_t id : {SHOWS_OFF, SHOWS_NOTHING, STEPS[0], STEPS[1], AvSeqGetId(WALK, STANCE_STAFF)})
@@ -83,11 +82,12 @@ private:
         for (const uint8_t stream : {MDL_STREAM_BLOATED_MODEL, MDL_STREAM_COMPACT})
         {
             const std::string bytes = stream ? file.Save() : "compact";
-            const Owned<HFile> entry(FileOpenArchiveEntry(nullptr, MODEL, stream, FILE_ACCESS_WRITE));
+            const Owned<HFile> entry(FileOpenArchiveEntry(nullptr, model, stream, FILE_ACCESS_WRITE));
             EXPECT_TRUE(FileWrite(entry.get(), bytes.data(), bytes.size()));
         }
     }
 
+private:
     Vec2 m_middle;
 };
 }
@@ -281,6 +281,22 @@ TEST_F(CharTest, TheFallenHoldUpNobody)
     Play(0.1f);
     EXPECT_TRUE(archer.IsIdle());
     EXPECT_EQ(archer.animKind, ANIM_DYING);
+}
+
+// What they did in the old one, the new one may have at another place, or not at all.
+TEST_F(CharTest, TheDeadLieInAnotherFormAsWell)
+{
+    constexpr Sequence FEWER[] = {{IDLE, 2}, {TRANSFORM, 1}};
+    SaveModel(CREATURE, FEWER);
+    CharView& view = Add();
+    Play(0.1f);
+    AvCharSetStateFlagsLater(AGENT, CHAR_DEAD);
+    Play(0.1f);
+    EXPECT_EQ(view.animKind, ANIM_DYING);
+    g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{.modelFile = CREATURE}; };
+    AvCharTransform(AGENT, DefinitionId{2});
+    EXPECT_EQ(view.animKind, ANIM_DEAD);
+    Play(0.1f);
 }
 
 TEST_F(CharTest, ManyArrowsAtOnceAreNotAllLaunched)

@@ -169,6 +169,7 @@ struct MsFiles
     std::vector<uint8_t> manifests[MS_NO_MANIFEST];
     uint32_t selected = MS_NO_MANIFEST;     // that is being sent
     MsFileRequest request;
+    uint32_t waiting = 0;           // requests, since all files were there
     std::deque<MapId> asked;        // whose manifests the client still has to ask for
     std::vector<FileId> skills;     // pictures among the files of the map
 };

@@ -172,6 +172,18 @@ void ForgetManifests()
         buffer.clear();
 }
 
+// The downloader keeps each until its files are there, and in a town it names those of all clothes: a server that wants thousands would
+// fill the memory.
+constexpr uint32_t WAITING_MOST = 64;
+
+bool MayWait()
+{
+    uint32_t& waiting = Files().waiting;
+    if (!DnIsBusy())
+        waiting = 0;
+    return waiting < WAITING_MOST && ++waiting;
+}
+
 // The files themselves, and those of the clothes that the others will wear.
 std::vector<FileId> ListFiles(uint32_t kind)
 {
@@ -188,6 +200,7 @@ std::vector<FileId> ListFiles(uint32_t kind)
 void OnFilesThere()
 {
     const MsFileRequest request = std::exchange(Files().request, {});
+    Files().waiting = 0;
     if (request.kind == MANIFEST_FOR_LATER)
     {
         Confirm(request.map, request.value);
@@ -264,7 +277,10 @@ struct Receiver
         // What is only for later waits while other progress is shown.
         if (in.kind != MANIFEST_FOR_LATER || !DnIsTrackMarked())
         {
-            Request({in.kind, in.map, in.value});
+            if (MayWait())
+                Request({in.kind, in.map, in.value});
+            else
+                ClientRefuse(in);
             Files().selected = MS_NO_MANIFEST;
         }
         ForgetManifests();

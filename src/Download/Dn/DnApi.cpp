@@ -321,7 +321,7 @@ void DnRemoveCallback(DnDoneProc proc)
 
 bool DnIsBusy()
 {
-    return s_state.isBusy;
+    return s_state.isBusy || !s_state.joined.empty();
 }
 
 bool DnIsOutdated()

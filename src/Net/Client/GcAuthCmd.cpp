@@ -6,7 +6,6 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
-#include "Messages/ServerResult.h"
 #include "Net/Client/GcReply.h"
 #include "Net/Client/GcRequest.h"
 #include "Net/Client/GcStored.h"
@@ -194,12 +193,6 @@ constexpr bool ENDS_REQUEST = std::is_same_v<Message, In::AuthDone> || std::is_s
                               std::is_same_v<Message, In::AuthAddress> || std::is_same_v<Message, In::AuthBan> ||
                               std::is_same_v<Message, In::AuthStoreListEnd>;
 
-// Two results are the client's own: nobody would be told of a request that ended with one.
-uint32_t ResultOf(uint32_t told)
-{
-    return told == GC_CANCELLED || told == GC_PENDING ? uint32_t{RESULT_IMPOSSIBLE} : told;
-}
-
 // Most messages are answers, and only the request itself knows what to do with them.
 template <typename Message>
 void On(const Message& in, Connection&)
@@ -209,7 +202,7 @@ void On(const Message& in, Connection&)
     if constexpr (!ENDS_REQUEST<Message>)
         return;
     else if constexpr (requires { in.result; })
-        GcRequestFinish(in.request, ResultOf(in.result));
+        GcRequestFinish(in.request, in.result);
     else
         GcRequestFinish(in.request, GC_SUCCESS);
 }

@@ -1,5 +1,6 @@
 #include "Net/Client/GcRequest.h"
 
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcAccount.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
@@ -133,6 +134,9 @@ bool GcRequestFinish(uint32_t id, uint32_t result, GcServer server)
     GcRequest* request = GcRequestFind(id, server);
     if (!request)
         return false;
+    // These are the client's own, and nobody would be told of a request that ended with one.
+    if (result == GC_CANCELLED || result == GC_PENDING)
+        result = RESULT_IMPOSSIBLE;
     if (request->kind & GC_KIND_CHANGES && request->result == GC_CANCELLED && result)
     {
         // Nothing more is told of it, once whoever asked knows that it was cancelled.

@@ -1,5 +1,10 @@
+#include "Base/rtl/Profile.h"
+#include "Base/rtl/Setting.h"
 #include "Client/ClientFiles.h"
 #include "Client/Mission/MsCliInt.h"
+#include "Download/Client/FcApi.h"
+#include "Download/Dn/DnApi.h"
+#include "Download/Dn/DnInt.h"
 #include "Events/MissionEvents.h"
 
 namespace
@@ -82,4 +87,34 @@ TEST_F(MsCliMan, PicturesOfSkillsAreListedWhereOneFights)
     Sent<Out::MapFilesDone>();
     Receive(In::ManifestRequest{.kind = ENTER, .map = MAP, .value = 3});
     EXPECT_EQ(s_listed.size(), std::size(files)) << "the list is empty now";
+}
+
+// As long as their files are on the way.
+TEST_F(MsCliMan, AServerWantsOnlySoMuchAtATime)
+{
+    const Owned<HProfile> settings{ProfileCreate()};
+    ProfileSetUnsigned(settings.get(), u"Servers", u"Domain", 1);
+    ProfileSave(settings.get(), u"C:\\Ky.ini");
+    SettingUseFile(u"C:\\Ky.ini");
+    DnInitialize(true);
+    Enter(0);
+    const auto countRequests = [&](int wanted)
+    {
+        const uint32_t before = FcRequestFiles({}, 0);     // their numbers rise
+        for (int i = 0; i < wanted; ++i)
+        {
+            In::ManifestPiece piece{};
+            piece.bytes.Assign(std::to_array<uint8_t>({1, 0, 100, 0, 0, 0}));
+            Receive(In::ManifestBuffer{.buffer = 1});
+            Receive(piece);
+            Receive(In::ManifestRequest{.kind = ENTER, .map = MAP, .value = 3});
+        }
+        return FcRequestFiles({}, 0) - before - 1;
+    };
+    EXPECT_EQ(countRequests(1000), 64u);
+    EXPECT_FALSE(IsAnythingSent());
+    MsFilesEndPhase();
+    EXPECT_EQ(countRequests(1), 1u) << "the next one may begin anew";
+    DnInitialize(false);
+    SettingUseFile(nullptr);
 }

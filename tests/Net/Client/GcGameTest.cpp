@@ -1,4 +1,5 @@
 #include "Messages/ConnectionMsg.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/NetRun.h"
 
 namespace
@@ -139,11 +140,14 @@ TEST_F(Game, HearsNothingMoreOnceThePlayerHasLeft)
 
 TEST_F(Game, TellsWhyItEnded)
 {
-    const std::string refusal("\2\6\x0B\0\0\0", 6);
-    Request();
-    server.Accept();
-    server.SendRaw(refusal);
-    EXPECT_TRUE(Ended(11));
+    // No server gives up for the player, who would be told of nothing.
+    for (const auto& [code, result] : {std::pair(11u, 11u), std::pair(GC_CANCELLED, uint32_t{RESULT_IMPOSSIBLE})})
+    {
+        Request();
+        server.Accept();
+        server.SendRaw("\2\6" + Word(code));
+        EXPECT_TRUE(Ended(result));
+    }
     Request();
     server.Accept();
     server.Close();
