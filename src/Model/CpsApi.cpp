@@ -7,6 +7,8 @@
 #include "Platform/Main/MainCli.h"
 #include "Text/Const/ConstItemColor.h"
 
+#include <algorithm>
+
 constinit ModelServices g_modelServices = {};
 
 namespace
@@ -305,7 +307,11 @@ void CompositeEnumManifestFiles(std::span<const uint32_t> compositeIds, std::vec
 
 void CompositeEnumAllManifestFiles(std::vector<FileId>& files)
 {
+    std::vector<FileId> all;
     const std::span<const CompositeEntry> entries = CompositeDataGetTable();
     for (size_t id = 1; id < entries.size(); ++id)
-        CompositeAppendEntryFiles(entries[id], CompositeResolution::HALF, files);
+        CompositeAppendEntryFiles(entries[id], CompositeResolution::HALF, all);
+    std::ranges::sort(all);
+    all.erase(std::ranges::unique(all).begin(), all.end());     // most share their textures
+    files.insert(files.end(), all.begin(), all.end());
 }

@@ -58,7 +58,7 @@ TEST_F(CompositeFiles, CompositesTellWhatTheyAre)
     EXPECT_EQ(files, (std::vector<FileId>{GeometryOf(ITEM_CHEST), CLOTH}));
     files.clear();
     CompositeEnumAllManifestFiles(files);
-    EXPECT_EQ(std::ranges::count(files, FileId{IdNumber(CLOTH) + 1}), 2) << "of half the size";
+    EXPECT_EQ(std::ranges::count(files, FileId{IdNumber(CLOTH) + 1}), 1) << "of half the size";
 }
 
 // The next start fetches it again.
