@@ -90,6 +90,24 @@ DWORD ExpandEnvironmentStringsW(const WCHAR* text, WCHAR* buffer, DWORD size)
     return static_cast<DWORD>(result.size() + 1);
 }
 
+DWORD GetEnvironmentVariableW(const WCHAR* name, WCHAR* buffer, DWORD size)
+{
+    const char* const value = std::getenv(WinTextToHost(name).c_str());
+    if (!value)
+        return 0;
+    const std::u16string text = WinTextFromHost(value);
+    if (text.size() >= size)
+        return static_cast<DWORD>(text.size() + 1);
+    std::copy_n(text.c_str(), text.size() + 1, buffer);
+    return static_cast<DWORD>(text.size());
+}
+
+BOOL SetEnvironmentVariableW(const WCHAR* name, const WCHAR* value)
+{
+    const std::string variable = WinTextToHost(name);
+    return (value ? setenv(variable.c_str(), WinTextToHost(value).c_str(), 1) : unsetenv(variable.c_str())) == 0;
+}
+
 // ------------------------------------------------------------------------------------------------ languages, text
 
 namespace

@@ -39,6 +39,11 @@ BOOL GetComputerNameW(WCHAR* buffer, DWORD* size);     // size: characters of th
 // Replaces %NAME% by the variable's value; unknown names stay. The length with the terminator; 0 on failure.
 DWORD ExpandEnvironmentStringsW(const WCHAR* text, WCHAR* buffer, DWORD size);
 
+// Variables of this process, which the programs have that it starts. The length of the value, or the room that it needs when
+// that is too little; 0 for none.
+DWORD GetEnvironmentVariableW(const WCHAR* name, WCHAR* buffer, DWORD size);
+BOOL SetEnvironmentVariableW(const WCHAR* name, const WCHAR* value);     // null takes it away
+
 // ------------------------------------------------------------------------------------------------ languages, text
 
 using LANGID = WORD;     // low ten bits the language, the others its region

@@ -89,12 +89,19 @@ class Play(unittest.TestCase):
     # --- Other users of the machine, who mean harm ---
 
     def test_they_can_not_read_a_password(self):
-        folder = self.make_client(**{
-            "src/Platform/Main/Param.cpp": '    Row(CMD_STRING, u"password", 0)',
-            "build/release/bin/Ky.exe": """echo "$@" >told; tr '\\0' ' ' </proc/$PPID/cmdline >seen"""})
-        self.assertEqual(self.play(folder, "-password=it's mine").wait(60), 0)
-        self.assertIn("-password=it's mine", (folder / "told").read_text())
-        self.assertNotIn("mine", (folder / "seen").read_text())
+        """Neither from ./play nor from what it starts, on Wine too, which shows everybody the options of a program."""
+        options = "src/Platform/Main/Param.cpp"
+        made = {options: (PROJECT / options).read_text(), "build/windows/Kyrovan/Ky.ini": "", "build/windows/Kyrovan/Ky.exe": ""}
+        native, wine = ("build/release/bin/Ky.exe",), ("tools/wine", "windows")
+        for (program, *system), words in ((native, ["-password=it's mine"]), (native, ["/Password:it's mine"]),
+                                          (native, ["-passwordit's mine"]), (wine, ["-password", "it's mine"])):
+            folder = self.make_client(**made | {
+                program: """echo "$KY_PASSWORD" >told; tr '\\0' ' ' </proc/$PPID/cmdline >seen; echo "$@" >>seen"""})
+            with self.subTest(words):
+                self.assertEqual(self.play(folder, *system, "-mute", *words, "-email=me@example.test").wait(60), 0)
+                self.assertEqual((folder / "told").read_text(), "it's mine\n")
+                self.assertRegex((folder / "seen").read_text(), "-mute -email=me@example.test\n$")
+                self.assertNotIn("mine", (folder / "seen").read_text())
 
     def test_they_can_not_keep_anybody_from_playing(self):
         """By locks on all that anybody could lock, and one address."""

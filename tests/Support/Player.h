@@ -131,8 +131,8 @@ protected:
     ChildProcess LogIn(const Realm& realm, const std::string& password = "throw-away", uint32_t fps = 10)
     {
         return Start({"-authsrv=" + realm.AuthAddress(), "-oldauth", "-email=tester@example.test",
-                      "-password=" + password, "-character=Test Hero", "-record=C:\\record",
-                      "-fps=" + std::to_string(fps)});
+                      "-character=Test Hero", "-record=C:\\record", "-fps=" + std::to_string(fps)},
+                     "KY_PASSWORD=" + password);
     }
 
     // What the client said in message boxes, and what a sanitizer found.

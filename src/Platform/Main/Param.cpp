@@ -4,7 +4,8 @@
 #include "Base/rtl/Cmd.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Str.h"
-#include "Win/Kernel.h"
+#include "Win/Process.h"
+#include "Win/System.h"
 
 namespace
 {
@@ -113,6 +114,10 @@ void ParamParse()
         return;
     ParamParseLine(nullptr);
     WinForgetOption("password");
+    char16_t* const password = Text(static_cast<uint32_t>(ParamSlot::PASSWORD));
+    if (!*password && GetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, password, PARAM_TEXT_SIZE) >= PARAM_TEXT_SIZE)
+        *password = 0;
+    SetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, nullptr);     // which programs that this one starts would have
 }
 
 void ParamParseLine(const char16_t* commandLine)

@@ -8,6 +8,7 @@
 #include "Platform/Os/OsFile.h"
 #include "Platform/Os/OsPath.h"
 #include "Win/File.h"
+#include "Win/System.h"
 
 #include <algorithm>
 #include <string>
@@ -141,8 +142,7 @@ void RemoveLeftovers(const char16_t* program)
     }
 }
 
-// This process's arguments with a blank before them. The password was wiped there, but while the options still hold it,
-// the next program gets it too. Whoever was asked about removing the game and goes on has chosen otherwise.
+// This process's arguments with a blank before them. Whoever was asked about removing the game and goes on has chosen otherwise.
 std::u16string GetArguments()
 {
     const std::u16string_view line = GetCommandLineW();
@@ -150,8 +150,6 @@ std::u16string GetArguments()
     std::u16string arguments(line.substr(std::min(end, line.size())));
     if (ParamGetSwitch(ParamSlot::UNINSTALL))
         arguments += u" -uninstall-";     // the last word on a switch holds
-    if (const std::u16string password = ParamGetString(ParamSlot::PASSWORD); !password.empty())
-        arguments += u' ' + WinQuoteWord(u"-password=" + password);
     return arguments;
 }
 }
@@ -227,12 +225,15 @@ bool OsPatchRun(const char16_t* path, bool imageSwitch)
         line += u" -image";
     STARTUPINFOW startup = {sizeof startup, 0, 0};
     PROCESS_INFORMATION process;
+    // It was wiped among the arguments, but while the options still hold it, the next program gets it too.
+    SetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, ParamGetString(ParamSlot::PASSWORD));
     const bool hasStarted =
         CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process);
+    const DWORD error = GetLastError();
+    SetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, nullptr);
     if (!hasStarted)
     {
-        LogPrint(LOG_FAILURE, "CreateProcess(%S) failed [%u]", path,
-                 GetLastError());     // the line may hold a password
+        LogPrint(LOG_FAILURE, "CreateProcess(%S) failed [%u]", path, error);     // the line may hold a password
         return false;
     }
     CloseHandle(process.hThread);

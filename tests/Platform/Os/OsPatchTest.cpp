@@ -128,7 +128,7 @@ TEST(OsPatch, StartsTheNewProgramWithTheSameArguments)
     const TestProgramKey key(root);
     const std::string script =
         "#!/bin/sh\ncd \"${0%/*}\"\necho \"${0##*/}\" >told~\nfor word; do echo \"$word\" >>told~; done\n"
-        "mv told~ told\nexit\n";
+        "echo \"$KY_PASSWORD\" >>told~\nmv told~ told\nexit\n";
     const std::optional<CptSignedFile> image =
         CptSignedFile::Check(FileId{1}, FileId{2}, TestSign(FileId{1}, FileId{2}, script));
     ASSERT_TRUE(image);
@@ -140,7 +140,7 @@ TEST(OsPatch, StartsTheNewProgramWithTheSameArguments)
         EXPECT_TRUE(OsPatchApply(&*image, PROGRAM, true));
         const std::string told = Await(root, "told");
         EXPECT_TRUE(told.starts_with(name + "\n")) << told;
-        EXPECT_TRUE(told.ends_with("\n-uninstall-\n-password=a secret\\\n-image\n")) << told;
+        EXPECT_TRUE(told.ends_with("\n-uninstall-\n-image\na secret\\\n")) << told;
         std::filesystem::remove(root / "told");
         OsPatchUnlock();
 
