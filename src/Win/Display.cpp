@@ -756,14 +756,15 @@ bool WinIsDisplayNamed()
 namespace
 {
 // The host would ask the input method too, and each would have half of what is typed: so it is sent to ones that aren't
-// there while it starts. Programs that are started later must not see that.
+// there while it starts, as it is to another message bus when that keeps silent. Programs that are started later must not
+// see that.
 class WithoutHostMethod
 {
 public:
     WithoutHostMethod()
     {
         for (Variable& variable : m_variables)
-            if (!variable.isOfBus || WinMethodHasBus())
+            if (!variable.isWanted || variable.isWanted())
                 variable.Set();
     }
     ~WithoutHostMethod()
@@ -777,7 +778,7 @@ private:
     {
         const char* name;
         const char* value;
-        bool isOfBus;
+        bool (*isWanted)() = nullptr;
         bool isSet = false;
         std::optional<std::string> before = {};
 
@@ -795,9 +796,11 @@ private:
                 unsetenv(name);
         }
     };
-    Variable m_variables[3] = {{"XMODIFIERS", "@im=none", false},
-                               {"SDL_IM_MODULE", "ibus", true},
-                               {"IBUS_ADDRESS", "unix:path=/dev/null/none", true}};
+    static constexpr const char* NOWHERE = "unix:path=/dev/null/none";
+    Variable m_variables[4] = {{"XMODIFIERS", "@im=none"},
+                               {"SDL_IM_MODULE", "ibus", WinMethodHasBus},
+                               {"IBUS_ADDRESS", NOWHERE, WinMethodHasBus},
+                               {"DBUS_SESSION_BUS_ADDRESS", NOWHERE, [] { return !WinBusesAnswer(); }}};
 };
 
 // For the rest of the program, whichever thread has it: opening takes long, and closing unloads OpenGL's driver, which the

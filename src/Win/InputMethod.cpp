@@ -1,5 +1,6 @@
 #include "Win/InputMethod.h"
 
+#include "Win/Detach.h"
 #include "Win/DisplayMethod.h"
 #include "Win/File.h"
 #include "Win/System.h"
@@ -12,6 +13,7 @@
 #include <cstddef>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <map>
 #include <optional>
 #include <tuple>
@@ -1263,6 +1265,28 @@ void Command(Use&& use)
 bool WinMethodHasBus()
 {
     return !BusAddress().empty();
+}
+
+// The bus's library waits for them as long as they say nothing, and so does whoever uses it as it is.
+bool WinBusesAnswer()
+{
+    constexpr std::chrono::seconds PATIENCE(1);
+    const char* const system = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
+    const std::string addresses[] = {BusAddress(), system ? system : "unix:path=/var/run/dbus/system_bus_socket"};
+    const auto greeted = std::make_shared<std::promise<void>>();
+    const std::future<void> greeting = greeted->get_future();
+    const auto greet = [greeted, addresses]
+    {
+        for (const std::string& address : addresses)
+            if (DBusConnection* const bus = dbus_connection_open_private(address.c_str(), nullptr))
+            {
+                dbus_bus_register(bus, nullptr);
+                dbus_connection_close(bus);
+                dbus_connection_unref(bus);
+            }
+        greeted->set_value();
+    };
+    return WinDetach(greet) && greeting.wait_for(PATIENCE) == std::future_status::ready;
 }
 
 bool WinMethodTakesKey(HWND window, const WinKeyAct& key, bool down)

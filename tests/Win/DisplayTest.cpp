@@ -598,6 +598,20 @@ TEST(Display, MessageBoxesNeedNoX11)
     EXPECT_EQ(program.Wait(), IDYES);
 }
 
+TEST_ON_DISPLAY(Display, NobodyWaitsForAMessageBusThatSaysNothing)
+{
+    const TestRoot root;
+    sockaddr_un place = {AF_UNIX, ""};
+    std::strcpy(place.sun_path, (root / "bus").c_str());
+    const int bus = socket(AF_UNIX, SOCK_STREAM, 0);
+    ASSERT_EQ(bind(bus, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    ASSERT_EQ(listen(bus, 10), 0);
+    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + (root / "bus").string()).c_str(), 1);
+    ChildProcess program([] { return OpenWindow() == 0; });
+    EXPECT_EQ(program.Wait(), 0);
+    close(bus);
+}
+
 // Whatever they wait for when the connection breaks.
 TEST_ON_DISPLAY(Display, ProgramsEndWithIt)
 {
