@@ -193,6 +193,16 @@ bool IsLink(const std::string& path)
     return lstat(path.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
 }
 
+// Where everybody may put files, as in /tmp, and only their owners take them away: what a stranger has left there isn't for the
+// client, whatever its name.
+bool IsOfStranger(const std::string& path, const struct stat& file)
+{
+    constexpr mode_t SHARED = S_IWOTH | S_ISVTX;
+    struct stat folder;
+    return !S_ISDIR(file.st_mode) && file.st_uid != 0 && file.st_uid != geteuid() &&
+           stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 && (folder.st_mode & SHARED) == SHARED;
+}
+
 // The open descriptor, or -1 with errno set. Tells whether the file existed.
 int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_t mode, bool& existed)
 {
@@ -333,7 +343,8 @@ HANDLE CreateFileW(const WCHAR* path, DWORD access, DWORD share, SECURITY_ATTRIB
     struct stat state;
     fstat(file, &state);
     const bool forWriting = (access & GENERIC_WRITE) != 0;
-    if (S_ISDIR(state.st_mode) || (existed && forWriting && S_ISREG(state.st_mode) && !(state.st_mode & S_IWUSR)))
+    if (S_ISDIR(state.st_mode) || (existed && forWriting && S_ISREG(state.st_mode) && !(state.st_mode & S_IWUSR)) ||
+        IsOfStranger(host, state))
         return fail(ERROR_ACCESS_DENIED);
     const bool deleteOnClose = flagsAndAttributes & FILE_FLAG_DELETE_ON_CLOSE;
     if (S_ISREG(state.st_mode))
@@ -639,8 +650,11 @@ DWORD GetFileAttributesW(const WCHAR* path)
         return INVALID_FILE_ATTRIBUTES;
     // A link that leads nowhere is there all the same.
     struct stat state;
-    if (stat(host.c_str(), &state) == 0 || lstat(host.c_str(), &state) == 0)
+    const bool isThere = stat(host.c_str(), &state) == 0 || lstat(host.c_str(), &state) == 0;
+    if (isThere && !IsOfStranger(host, state))
         return AttributesOf(state);
+    if (isThere)
+        errno = ENOENT;
     FailForPath(host);
     return INVALID_FILE_ATTRIBUTES;
 }

@@ -269,6 +269,32 @@ TEST_F(Files, LieWhereNobodyElseWritesWhileTheyAreTemporary)
               perms::none);
 }
 
+// Such as the description of a disc, above a game that was unpacked there.
+TEST_F(Files, OfStrangersAreNotReadWhereEverybodyMayLeaveThem)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    using std::filesystem::perms;
+    for (const bool isShared : {false, true})
+    {
+        const std::string folder = isShared ? "shared" : "own";
+        Write((folder + "/CDROM.ini").c_str());
+        std::filesystem::permissions(m_root + "/" + folder, perms::all | (isShared ? perms::sticky_bit : perms::none));
+        const std::u16string path = u"C:\\" + WinTextFromHost(folder) + u"\\CDROM.ini";
+        const auto isRead = [&]
+        {
+            const HANDLE file =
+                CreateFileW(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr);
+            return file != INVALID_HANDLE_VALUE && CloseHandle(file) &&
+                   GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
+        };
+        EXPECT_TRUE(isRead());
+        ASSERT_EQ(chown((m_root + "/" + folder + "/CDROM.ini").c_str(), 12345, 12345), 0);
+        EXPECT_EQ(isRead(), !isShared);
+        EXPECT_EQ(GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES, isShared);
+    }
+}
+
 // Nor does a user without a home share it with others, who may even have taken its name.
 TEST_F(Files, LieWhereNobodyElseWritesForWhoeverHasNoHome)
 {
