@@ -29,6 +29,16 @@ enum : off_t
     LOCK_CHANGE = 2
 };
 
+// Some disks that several machines share know no locks.
+bool HasLocks(const std::string& folder)
+{
+    const int file = open((folder + "/locks").c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    const bool has = file >= 0 && LockByte(file, LOCK_EXISTS, F_RDLCK);     // which several may have
+    if (file >= 0)
+        close(file);
+    return has;
+}
+
 // A folder that only this user can change, else another user could hold our mutexes; he may also have made the common one.
 // Empty when there is none.
 std::string MutexFolder()
@@ -38,7 +48,8 @@ std::string MutexFolder()
         folders.push_back(std::string(runtime) + "/kyrovan");
     folders.push_back(WinOwnFolderIn("/tmp"));
     folders.push_back(WinHomeFolder() + "/.kyrovan-locks");
-    const auto found = std::ranges::find_if(folders, WinMakePrivateFolder);
+    const auto found = std::ranges::find_if(folders, [](const std::string& folder)
+                                            { return WinMakePrivateFolder(folder) && HasLocks(folder); });
     return found == folders.end() ? std::string() : *found;
 }
 

@@ -10,8 +10,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
+#include <cstdarg>
 #include <cstring>
+#include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <iterator>
@@ -23,6 +27,29 @@
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
+
+namespace
+{
+std::string s_folderWithoutLocks;     // none when empty
+}
+
+// In place of the system's function.
+extern "C" int fcntl(int file, int command, ...)
+{
+    va_list rest;
+    va_start(rest, command);
+    void* const argument = va_arg(rest, void*);
+    va_end(rest);
+    if (!s_folderWithoutLocks.empty() && (command == F_OFD_SETLK || command == F_OFD_SETLKW) &&
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file))
+            .string()
+            .starts_with(s_folderWithoutLocks))
+    {
+        errno = ENOLCK;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_fcntl, file, command, argument));
+}
 
 namespace
 {
@@ -280,6 +307,20 @@ TEST(Mutexes, AreKeptElsewhereWhenTheirFolderCantBeWritten)
                 return 2;
             setenv("XDG_RUNTIME_DIR", (root / "").c_str(), 1);
             return CreateMutexA(nullptr, TRUE, MutexName("writable").c_str()) ? 0 : 1;
+        });
+    EXPECT_EQ(child.Wait(), 0);
+}
+
+// As on some disks that several machines share.
+TEST(Mutexes, AreKeptElsewhereWhenTheirDiskHasNoLocks)
+{
+    const TestRoot root;
+    ChildProcess child(
+        [&]
+        {
+            setenv("XDG_RUNTIME_DIR", (root / "").c_str(), 1);
+            s_folderWithoutLocks = root / "";
+            return CreateMutexA(nullptr, TRUE, MutexName("locked").c_str()) ? 0 : 1;
         });
     EXPECT_EQ(child.Wait(), 0);
 }
