@@ -4,22 +4,27 @@
 #include "Base/rtl/Handle.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeLock.h"
 #include "Platform/Exe/W9xThread.h"
+#include "Platform/Main/MainCli.h"
 #include "Platform/Os/OsAnsi.h"
+#include "Platform/Os/OsPath.h"
+#include "Platform/Os/OsStr.h"
 #include "Win/File.h"
 #include "Win/Uncover.h"
 #include "Win/Window.h"
 
 #include <atomic>
 #include <mutex>
+#include <string>
 #include <vector>
 
 class W9xFileRec final : public HandleObject
 {
 public:
-    W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param, bool isVital)
-        : handle(handle), done(done), param(param), isVital(isVital)
+    W9xFileRec(HANDLE handle, ExeIoDoneProc done, uintptr_t param, const char16_t* vitalPath)
+        : handle(handle), done(done), param(param), vitalPath(vitalPath)
     {
     }
     ~W9xFileRec() override
@@ -41,7 +46,7 @@ public:
     const HANDLE handle;
     const ExeIoDoneProc done;
     const uintptr_t param;
-    const bool isVital;
+    const std::u16string vitalPath;                         // empty when the process can do without it
     std::atomic<ExeFileError> writeError = EXE_FILE_OK;     // the first one since the last flush
 
 private:
@@ -63,10 +68,17 @@ struct W9xFileOp
 namespace
 {
 // The player is told, and the process ends: going on would lose what comes next. What was committed is safe.
-[[noreturn]] void EndOnFullDisk()
+[[noreturn]] void EndOnFullDisk(const char16_t* path)
 {
+    constexpr uint32_t WHAT_TO_DO = 69;     // of the embedded texts
+    char16_t format[PATH_SIZE], shown[PATH_SIZE], text[2 * PATH_SIZE];
+    OsStrFromShown(format, MainGetEmbeddedText(WHAT_TO_DO), PATH_SIZE);
+    PathForUser(shown, path, PATH_SIZE);
+    StrCopyW(text, u"Disk full!\n\n", std::size(text));
+    const size_t length = StrLenW(text);
+    StrPrintfUncheckedW(text + length, std::size(text) - length, format, shown);
     WinUncoverScreen();
-    MessageBoxW(0, u"Disk full!", u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
+    MessageBoxW(0, text, u"Error", MB_OK | MB_ICONERROR | MB_SYSTEMMODAL);
     RtlSetFatalExit();
     TerminateProcess(GetCurrentProcess(), 1);
     __builtin_unreachable();
@@ -112,8 +124,8 @@ ExeFileError W9xFileWriteAt(W9xFileRec& file, const void* buffer, uint64_t offse
         DWORD written = 0;
         const bool ok = WriteFile(file.handle, bytes + done, length - done, &written, &place);
         const DWORD reason = ok ? ERROR_SUCCESS : GetLastError();
-        if (reason == ERROR_DISK_FULL && file.isVital)
-            EndOnFullDisk();
+        if (reason == ERROR_DISK_FULL && !file.vitalPath.empty())
+            EndOnFullDisk(file.vitalPath.c_str());
         if (!ok || written == 0)
         {
             const ExeFileError error = ok ? EXE_FILE_BAD_PATH : ExeMapWin32Error(reason);
@@ -170,7 +182,7 @@ ExeFileError W9xFileFlush(W9xFileRec& file, uint64_t newLength)
 
 // The record of a file just opened, which it closes when it is no disk file or can't tell its size.
 W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, ExeFileError* error, uint64_t* size,
-                       uint64_t* time, bool isVital = false)
+                       uint64_t* time, const char16_t* vitalPath = u"")
 {
     LARGE_INTEGER length = {};
     if (GetFileType(handle) != FILE_TYPE_DISK)
@@ -184,7 +196,7 @@ W9xFileRec* MakeRecord(HANDLE handle, ExeIoDoneProc done, uintptr_t fileParam, E
         FILETIME written{};
         if (time && GetFileTime(handle, nullptr, nullptr, &written))
             *time = uint64_t{written.dwHighDateTime} << 32 | written.dwLowDateTime;
-        auto* file = new W9xFileRec(handle, done, fileParam, isVital);
+        auto* file = new W9xFileRec(handle, done, fileParam, vitalPath);
         file->AddRef();
         return file;
     }
@@ -271,7 +283,7 @@ W9xFileRec* W9xFileOpen(const char16_t* path, ExeIoDoneProc done, ExeFileError* 
         return nullptr;
     }
 
-    return MakeRecord(handle, done, fileParam, error, size, time, openFlags & EXE_IO_OPEN_VITAL);
+    return MakeRecord(handle, done, fileParam, error, size, time, openFlags & EXE_IO_OPEN_VITAL ? path : u"");
 }
 
 W9xFileRec* W9xFileCreate(const char16_t* path, ExeIoDoneProc done, const W9xFileCreateArgs& args)
