@@ -107,8 +107,10 @@ void ExeFileClosePath(ExeOsFile* file);
 const char16_t* ExeFileToWideText(const uint8_t* data, uint32_t byteCount, uint32_t* length);
 
 // At the end of the process, once nothing is written any more. False when an archive couldn't be written; then it waits
-// until the player has read the message, which would end with the process.
+// until the player has read the message, which would end with the process. One that he had before him as he closed the game,
+// when the other function is called, he has read.
 bool ExeFileEndMessage();
+void ExeFileForgetMessage();
 
 // Callers that start reads and writes wait while as many bytes are under way; 0 lifts the limit.
 void ExeFileSetIoLimit(uint64_t bytes);

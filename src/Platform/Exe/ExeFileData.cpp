@@ -314,6 +314,12 @@ bool ExeFileEndMessage()
     return !s_hasFailed.exchange(false);
 }
 
+void ExeFileForgetMessage()
+{
+    if (const HANDLE message = s_message.exchange(nullptr))
+        CloseHandle(message);
+}
+
 bool ExeFileIsUnreadable(const void* data)
 {
     if (!ED_CHECK(data))

@@ -173,6 +173,7 @@ void MainBuildStartRecord(MainStartRecord& record)
 
 void MainOnQuit(const EvtInfo&, const void*)
 {
+    ExeFileForgetMessage();
     Call(g_mainServices.stopInterface);
     PrSaveChanges();     // while there are connections to send them by
     Call(g_mainServices.removeAgents);

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <fcntl.h>
 #include <random>
 #include <string>
@@ -217,6 +218,27 @@ TEST_F(ExeFile, LinksShareTheirContent)
     EXPECT_TRUE(ExeFileDelete(archive, FileId(10)));
     EXPECT_FALSE(ExeFileDelete(archive, FileId(10)));
     Close(archive);
+}
+
+TEST_F_ON_DISPLAY(ExeFile, KeepsNobodyWhoClosesTheGameWithItsMessageOpen)
+{
+    unsetenv("KY_UNATTENDED");
+    ExeArchiveFile* archive = Open();
+    ASSERT_TRUE(archive);
+    const std::string path = root / "Ky.dat";
+    const int unwritable = open(path.c_str(), O_RDONLY);
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (const int number = std::stoi(file.path().filename());
+            number != unwritable && is_symlink(file.path()) && std::filesystem::read_symlink(file.path()) == path)
+            dup2(unwritable, number);
+    Write(archive, FileId(1), 0, "lost");
+    Close(archive);
+    while (std::system("test \"$(xdotool getactivewindow getwindowname 2>&1)\" = Error") != 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ExeFileForgetMessage();
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(ExeFileEndMessage());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
 TEST_F(ExeFile, OpensArchivesAsTheirAccessAllows)
