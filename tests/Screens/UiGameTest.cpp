@@ -297,6 +297,50 @@ TEST_F(UiGameTest, AWorldThatDoesNotComeCanBeGivenUp)
     EXPECT_FALSE(Has(TRAVEL_WAIT));
 }
 
+// Each shows a loading screen of its own, on which nobody has waited long enough to give up.
+TEST_F(UiGameTest, ServersThatSendThePlayerOnWithoutEndAreLeft)
+{
+    const auto sendOn = [&](int times)
+    {
+        Tell(PREGAME, UiPlayWanted{});
+        for (int i = 0; i < times; ++i)
+        {
+            Answer(GcTransferReply{.map = MapId{1}});
+            Answer(GcGameClosed{GC_GAME_FINE});     // by the last one
+            Answer(GcGameConnectReply{.map = MapId{1}});
+        }
+        FrBroadcast(FrTickMsg{0.1f, 0.1f});
+    };
+    sendOn(8);
+    EXPECT_EQ(UiGetState(), UiScreen::LOADING) << "his party may travel on";
+    sendOn(40);
+    EXPECT_TRUE(IsUsable(PREGAME));
+    EXPECT_TRUE(Has(GAME_ERROR));
+}
+
+TEST_F(UiGameTest, ANewCharacterWhomTheServerKeepsCanBeGivenUp)
+{
+    const auto create = [&]
+    {
+        Tell(PREGAME, UiKindChosen{false});
+        Answer(GcTransferReply{.map = MapId{1}});
+        Answer(GcGameConnectReply{.map = MapId{1}});
+        FrDestroy(FrGetChild(m_opened, CREATION_WAIT));
+        FrCreate(m_opened, {.id = CREATION, .proc = &OPENED});     // in place of its pages, which need models
+        Tell(CREATION, CrCreated{});
+    };
+    create();
+    ASSERT_TRUE(Has(TRAVEL_WAIT));
+    Tell(TRAVEL_WAIT, UiWaitGivenUp{});
+    for (const uint32_t reason : {GC_GAME_GIVEN_UP, GC_GAME_CLOSED})     // by the player, then by the server
+    {
+        Answer(GcGameClosed{reason});
+        EXPECT_FALSE(Has(CREATION));
+        EXPECT_TRUE(IsUsable(PREGAME));
+        create();
+    }
+}
+
 TEST_F(UiGameTest, WhoeverLosesTheLoginServerLogsInAnew)
 {
     FrSendMessage(FrGetChild(m_opened, PREGAME), UiPregameLoggedInMsg{});

@@ -82,6 +82,10 @@ enum Timer : uint32_t
     NEWS
 };
 
+// Servers may send the player on before there is a world, such as after his party; but one that does so without end leaves
+// him no way out.
+constexpr uint32_t MOST_DETOURS = 16;
+
 enum class Creation : uint8_t
 {
     NONE,
@@ -246,7 +250,8 @@ public:
     }
     void GiveUpTravel()
     {
-        if (Alive(LOADING) != FrameId{} && MsCliIsGameConnected() && !MsCliIsTransferPending())
+        const bool isAtServer = Alive(LOADING) != FrameId{} || Alive(CREATION) != FrameId{};
+        if (isAtServer && MsCliIsGameConnected() && !MsCliIsTransferPending())
         {
             FrEnable(Child(TRAVEL_WAIT), false);     // until GameConnectionClosed
             return MsCliCancelConnect();
@@ -254,7 +259,7 @@ public:
         MsCliCancelTransfer();
         FrDestroy(Child(TRAVEL_WAIT));
         GamePost(TravelCancelled{});
-        if (!HasScreen())
+        if (!HasScreen() || Alive(CREATION) != FrameId{})
             LeaveNowhere();     // the game has ended meanwhile
     }
     void AnswerTravel(const UiAnswered& in)
@@ -308,7 +313,7 @@ public:
     void HearLogin(const FrAppMsg& in);
     void GoOn();
     void TellAgain();
-    void LoseCharacter();
+    void LeaveFor(uint32_t reason);     // an error
 
     bool Resume()
     {
@@ -395,6 +400,7 @@ public:
     void Enable() { EnableScreens(true); }
     void EndLoading()
     {
+        m_detours = 0;
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
@@ -508,6 +514,7 @@ private:
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
     bool m_lacksMap = false;           // or it is damaged, for which the server lets the player go
     UiTravel m_travel;                 // the last one, to try it again
+    uint32_t m_detours = 0;            // servers that the player was sent to since he last saw a world
     MapId m_loaded = MISSION_NONE;     // for which there was the last loading screen, also where one only watches
     CharSummary m_character{};         // as the log-in server knows it
     struct Wanted
@@ -546,6 +553,11 @@ void UiGame::SetDownloads(DnMode mode)
 
 void UiGame::Tick()
 {
+    if (m_detours > MOST_DETOURS)
+    {
+        m_detours = 0;
+        return LeaveFor(GC_GAME_CONNECT_FAILED);
+    }
     if (++m_ticks < 2)
         return;
     FrMsgUnsubscribe<FrTickMsg>(*this);
@@ -622,6 +634,7 @@ void UiGame::OpenCreation()
 void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
 {
     m_creation = Creation::NONE;
+    m_detours = 0;
     MsCliSetCharacterName(character.name.c_str());
     MsCliSetCharacterKey(character.key);
     GamePost(PlayingChanged{true, 0});
@@ -635,7 +648,8 @@ void UiGame::Travel(const UiTravel& travel, bool isFromEvent)
     if (FrIsValid(Child(PREGAME)))
         FrModelFlushTextureCache();     // the game has no use for the pictures of the first screens
     m_travel = travel;
-    if (UiTravelBegin(travel, isFromEvent))
+    if (UiTravelBegin(travel, isFromEvent) ||
+        Alive(CREATION) != FrameId{})     // where nothing else can be done any more
         Wait(TRAVEL_WAIT);
 }
 
@@ -644,6 +658,7 @@ void UiGame::SetOut(const GameConnecting& in)
     if (m_creation != Creation::NONE)
         return;
     m_leaving = Leaving::NO;
+    m_detours += in.isNewTransfer;
     ShowLoading({in.map, in.isSameMap, in.isNewTransfer});
     Wait(TRAVEL_WAIT);     // a server that is gone keeps silent for a minute
 }
@@ -763,7 +778,9 @@ void UiGame::LeaveGame(const GameConnectionClosed& in)
 
     if (m_creation == Creation::GIVEN_UP)
         m_creation = Creation::NONE;
-    if (Alive(PREGAME) != FrameId{} && m_creation == Creation::NONE)
+    const bool hasCreated =
+        Alive(CREATION) != FrameId{} && m_creation == Creation::NONE;     // and was to go on from there
+    if (Alive(PREGAME) != FrameId{} && m_creation == Creation::NONE && !hasCreated)
         m_leaving = Leaving::NO;     // the player is out of the game already
     else if (isCancelled)
     {
@@ -797,20 +814,20 @@ void UiGame::GoOn()
         const auto& characters = GcGetAccount().characters;
         const auto character = std::ranges::find(characters, MsCliGetCharacterKey(), &GcCharacterSummary::block);
         if (character == characters.end())
-            return LoseCharacter();
+            return LeaveFor(RESULT_CHARACTER_IS_GONE);
         MsCliSetCharacterName(character->name);
     }
     if (Alive(VIEW) != FrameId{} || MsCliIsTransferPending())
         TellAgain();
 }
 
-void UiGame::LoseCharacter()
+void UiGame::LeaveFor(uint32_t reason)
 {
     MsCliCancelTransfer();
     if (MsCliIsGameConnected())
         MsCliCancelConnect();
     Choose();
-    UiErrorCreateCodeDialog(Frame(), GAME_ERROR, RESULT_CHARACTER_IS_GONE);
+    UiErrorCreateCodeDialog(Frame(), GAME_ERROR, reason);
 }
 
 // What the server was told before may have got lost with the connection.

@@ -13,6 +13,7 @@
 #include "Ui/Game/Item/InvEquipment.h"
 #include "Ui/Game/Item/PvpItem.h"
 #include "Ui/Game/Template/TplWindow.h"
+#include "Ui/Shell/UiWait.h"
 
 namespace
 {
@@ -65,6 +66,25 @@ TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
     EXPECT_EQ(kept.primary, ProfessionId{2});
 
     FrDestroy(m_opened);
+    EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
+}
+
+// Whatever servers say of the bar until the player has answered.
+TEST_F(TemplatesTest, WhatThePlayerHasSeenReplacesTheFormerOne)
+{
+    constexpr SkillId SKILL{3};
+    ASSERT_EQ(AcctCliTemplateSaveSkill(u"Bow", {.primary = ProfessionId{1}}), AcctTemplateResult::DONE);
+    Open(TplSaveProc, 0, TemplateSaveWanted{false, OWN}, {380, 400});
+    Type(At(NAME), u"Bow");
+    m_server.Say(In::SkillBarSetSlot{.agent = OWN, .slot = 0, .skill = SKILL});
+    Click(At(SAVE));
+    ASSERT_TRUE(FrIsValid(At(SURE)));
+    m_server.Say(In::SkillBarLoad{.agent = OWN});
+    FrNotifyParent(At(SURE), UiAnswered{true});
+    AcctSkillTemplate saved{};
+    const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");
+    ASSERT_EQ(AcctCliTemplateGetSkill(id, saved), AcctTemplateResult::DONE);
+    EXPECT_EQ(saved.skills[0], SKILL);
     EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);
 }
 

@@ -4,6 +4,7 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/AccountEvents.h"
+#include "Events/CharEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/WindowEvents.h"
 #include "Text/TextNames.h"
@@ -117,6 +118,7 @@ public:
     }
     void Save()
     {
+        m_saved = GetBuild();     // which may have changed when the player answers
         if (AcctCliTemplateFind(Kind(), Typed(NAME).c_str()))
             UiAsk(Frame(), SURE, {TEXT_REPLACE_TEMPLATE, Lit1(Typed(NAME).c_str())});
         else
@@ -173,11 +175,7 @@ private:
             return TplBuildFromAgent(Kind(), m_agent);
         return Has(SHOWS_CODE) ? TplBuildFromCode(Kind(), Typed(CODE).c_str()) : TplBuildFromFile(Chosen().value_or(0));
     }
-    void Write()
-    {
-        const std::optional<TplBuild> build = GetBuild();
-        Tell(build ? TplBuildSave(Typed(NAME).c_str(), *build) : AcctTemplateResult::INVALID);
-    }
+    void Write() { Tell(m_saved ? TplBuildSave(Typed(NAME).c_str(), *m_saved) : AcctTemplateResult::INVALID); }
     void Tell(AcctTemplateResult result)
     {
         if (result == AcctTemplateResult::FILE_ERROR && !Has(MANAGES))
@@ -189,6 +187,7 @@ private:
     }
 
     AgentId m_agent{};
+    std::optional<TplBuild> m_saved;
     uint32_t m_deleted = 0;     // that the player was asked about
 };
 
@@ -310,12 +309,15 @@ constexpr FrRow<TplWindow> ROWS[] = {
     FrFrom<DELETE, CtlClicked, &TplWindow::Delete>,
     FrFrom<SEND, CtlClicked, &TplWindow::Send>,
     FrFrom<SURE, UiAnswered, &TplWindow::Confirm>,
-    // the files, and what is worn
+    // the files, what is worn, and skills
     FrHear<TemplateCreated, &TplWindow::Later>,
     FrHear<TemplateRemoved, &TplWindow::Later>,
     FrHear<TemplateSaved, &TplWindow::Later>,
     FrHear<TemplatesRead, &TplWindow::Later>,
     FrHear<EquipmentSummarised, &TplWindow::Later>,
+    FrHear<SkillBarChanged, &TplWindow::Later>,
+    FrHear<AttributeChanged, &TplWindow::Later>,
+    FrHear<ProfessionsChanged, &TplWindow::Later>,
 };
 }
 
