@@ -63,6 +63,7 @@ struct PrServices
     uint32_t (*validateAudioLanguage)(uint32_t language);
     uint32_t (*districtLanguage)(uint32_t region, uint32_t language);
     const uint32_t* (*defaultKeyMap)();     // PR_KEY_COUNT entries below 256
+    uint32_t actionEnd;                     // behind the last action that keys can be bound to
     // the connections to the servers; what stores a record tells whether it is on its way
     int32_t (*accountRegion)();
     bool (*storeAccountSettings)(uint32_t size, const void* data);

@@ -88,6 +88,14 @@ uint32_t ReadAction(uint8_t index, uint8_t value)
     return value < CUT_ACTIONS && value != index ? PR_FIRST_ACTION_ABOVE + value : PrActionFromByte(value);
 }
 
+// What players can choose: an action, or that the key does nothing. A map in which keys stand for others would leave none for
+// the actions, at each log-in.
+bool CanStandFor(uint8_t index, uint32_t action)
+{
+    constexpr uint32_t NO_KEY = PR_KEY_COUNT - 1;
+    return action < PR_FIRST_ACTION ? action == index || action == NO_KEY : action < g_prServices.actionEnd;
+}
+
 bool ReadKeys(PrGroup group, ByteReader& in)
 {
     uint32_t keys[PR_KEY_COUNT];
@@ -98,8 +106,8 @@ bool ReadKeys(PrGroup group, ByteReader& in)
         const uint8_t index = in.U8();
         const uint8_t value = in.U8();
         ok = !in.HasFailed() && index < PR_KEY_COUNT;
-        if (ok)
-            keys[index] = ReadAction(index, value);
+        if (const uint32_t action = ReadAction(index, value); ok && CanStandFor(index, action))
+            keys[index] = action;
     }
     if (group == PrGroup::ACCOUNT)
         PrStoreKeyMap(keys, PrSave::NO);

@@ -26,6 +26,7 @@ static_assert(ACTION_END <= PR_ACTION_END,
 [[maybe_unused]] const bool s_isKnownBelow = []
 {
     g_prServices.defaultKeyMap = ConstKeyGetDefaultMap;
+    g_prServices.actionEnd = ACTION_END;
     return true;
 }();
 

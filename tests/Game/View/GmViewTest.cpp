@@ -1376,6 +1376,31 @@ TEST_F(GmViewTest, SignsOfTheStartMenuShowWhatIsOpen)
     }
 }
 
+// Without it nobody could put the other parts back.
+TEST_F(GmViewTest, NoStoredPlaceTakesTheMenuAway)
+{
+    const FrArea usual = [&]
+    {
+        const FrameId view = OpenView();
+        Show();
+        const FrArea size = FrGetSize(GmViewFind(GmChild::START_MENU));
+        FrDestroy(view);
+        return size;
+    }();
+    for (const float side : {1.0f, 30000.0f})
+    {
+        for (PrWindow place{}; place < PR_WINDOW_COUNT; ++place)
+            PrSetWindowPlacement(place, {PR_PLACEMENT_LEFT | PR_PLACEMENT_TOP, 100, 100, 100 + side, 100 + side});
+        const FrameId view = OpenView();
+        Show();
+        EXPECT_EQ(FrGetSize(GmViewFind(GmChild::START_MENU)), usual) << side;
+        EXPECT_EQ(FrGetSize(FrGetChild(view, uint32_t(GmChild::FIRST_START_BUTTON) + GM_START_QUESTS)),
+                  GM_START_ICON_SIZE)
+            << "what lies over the whole world takes all clicks";
+        FrDestroy(view);
+    }
+}
+
 // The next town opens what is remembered as open.
 TEST_F(GmViewTest, WhoeverHasWatchedHasItsMapNowhereElse)
 {

@@ -17,6 +17,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstring>
@@ -28,30 +30,37 @@
 
 namespace
 {
-// A place on the disk that can't be read: where the next read begins.
-struct BadSector
+// Places on the disk that can't be read: where the next reads begin.
+struct BadSectors
 {
     std::atomic<int> failures = 0;     // that are still to come
-    std::atomic<off_t> offset = -1;
+    std::array<std::atomic<off_t>, 2> offsets;
+    std::atomic<size_t> places = 0;
 
-    void Begin(int count)
+    void Begin(int count, size_t howMany = 1)
     {
-        offset = -1;
+        places = howMany;
+        for (std::atomic<off_t>& offset : offsets)
+            offset = -1;
         failures = count;
     }
     bool Fails(off_t at)
     {
-        off_t none = -1;
-        return failures > 0 && (offset.compare_exchange_strong(none, at) || none == at) && failures-- > 0;
+        const auto isHere = [&](std::atomic<off_t>& offset)
+        {
+            off_t none = -1;
+            return offset.compare_exchange_strong(none, at) || none == at;
+        };
+        return failures > 0 && std::any_of(offsets.begin(), offsets.begin() + places, isHere) && failures-- > 0;
     }
-} s_badSector;
+} s_badSectors;
 }
 
 // In the place of the system's, for all of this program.
 extern "C" ssize_t pread(int file, void* buffer, size_t size, off_t offset)
 {
     static const auto system = reinterpret_cast<decltype(&pread)>(dlsym(RTLD_NEXT, "pread"));
-    if (!s_badSector.Fails(offset))
+    if (!s_badSectors.Fails(offset))
         return system(file, buffer, size, offset);
     errno = EIO;
     return -1;
@@ -84,7 +93,7 @@ class PrefStart : public testing::Test
 protected:
     PrefStart()
     {
-        g_prServices = {};
+        g_prServices = {.actionEnd = PR_ACTION_END};
         GameSetPostProc(
             [](const FrType& type, void* event)
             {
@@ -340,9 +349,9 @@ TEST_F(Pref, LoadsTheRecordsOfAllEarlierVersions)
                 PrResetOnLogin();
                 PrSetFlag(PR_FLAG_MOUSE_WALK, 0);
             };
-            const Bytes version1 = {1, 0, 'f', 0x28, 0, 'k', 1, 5, 77};
-            const Bytes version2 = {2, 0, 'k', 1, 5, 77, 'f', 0x38, 0, 0x28, 0};
-            const Bytes version3 = {3, 0, 'f', 2, 0x38, 0, 0x28, 0, 'k', 1, 5, 77, 's', 3, 'a', 0, 'b', 0, 0, 0,
+            const Bytes version1 = {1, 0, 'f', 0x28, 0, 'k', 1, 5, 177};
+            const Bytes version2 = {2, 0, 'k', 1, 5, 177, 'f', 0x38, 0, 0x28, 0};
+            const Bytes version3 = {3, 0, 'f', 2, 0x38, 0, 0x28, 0, 'k', 1, 5, 177, 's', 3, 'a', 0, 'b', 0, 0, 0,
                                     // windows 3 and 49, shown, left at 10 and 200 wide, 5 to 25 high
                                     'w', 8, 8, 0, 0, 0, 0, 0, 2, 0, 0x63, 10, 200, 5, 30, 0x63, 10, 200, 5, 30};
             for (const Bytes& record : {version1, version2, version3})
@@ -351,7 +360,7 @@ TEST_F(Pref, LoadsTheRecordsOfAllEarlierVersions)
                 Load(record);
                 EXPECT_EQ(PrGetFlag(PR_FLAG_MOUSE_WALK), 1u) << int(record[0]);
                 EXPECT_EQ(PrGetFlag(PR_FLAG_CHAT_HINT), 0u);
-                EXPECT_EQ(PrGetKeyMap()[5], 77u);
+                EXPECT_EQ(PrGetKeyMap()[5], 177u);
             }
             EXPECT_EQ(std::u16string(PrGetString(PR_STRING_SLOT_ORDER)), u"ab");
             const PrWindowPlacement shown = {PR_PLACEMENT_VISIBLE | PR_PLACEMENT_LEFT, 10, 5, 210, 25};
@@ -408,6 +417,24 @@ TEST_F(Pref, LoadsTheRecordsOfAllEarlierVersions)
         });
 }
 
+// Whoever has such a record could play no more: all keys would stand for others, which stand for nothing.
+TEST_F(Pref, KeysOnlyTakeWhatAPlayerCanChoose)
+{
+    RunOnce(
+        []
+        {
+            constexpr uint8_t NOTHING = PR_KEY_COUNT - 1, LAST_ACTION = PR_KEY_COUNT + 5,
+                              UNKNOWN_ACTION = LAST_ACTION + 1;
+            g_prServices.actionEnd = PR_FIRST_ACTION_ABOVE + 6;
+            uint32_t keys[PR_KEY_COUNT];
+            std::fill_n(keys, PR_KEY_COUNT, 141);
+            PrSetKeyMap(PR_KEY_COUNT, keys);
+            Load({8, 0, 'k', 13, 0, 6, 40, 41, 41, 41, 42, NOTHING, 43, UNKNOWN_ACTION, 44, LAST_ACTION, 45, 200});
+            const std::vector<uint32_t> now(PrGetKeyMap() + 40, PrGetKeyMap() + 46);
+            EXPECT_EQ(now, (std::vector<uint32_t>{141, 41, NOTHING, 141, 261, 200}));
+        });
+}
+
 TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
 {
     RunOnce(
@@ -453,6 +480,7 @@ TEST_F(Pref, WhatTheDiskFailsToReadIsNotReplacedByDefaults)
         int failures;
         uint32_t music, ui;           // as they are after the start
         uint32_t newMusic, newUi;     // as the player then sets them
+        size_t places = 1;            // that fail
     } starts[] = {
         {0, DEFAULT, DEFAULT, 33, DEFAULT},
         {ONCE, 33, DEFAULT, 33, DEFAULT},
@@ -461,6 +489,11 @@ TEST_F(Pref, WhatTheDiskFailsToReadIsNotReplacedByDefaults)
         {0, 33, 45, 33, 55},
         {ALWAYS, DEFAULT, DEFAULT, DEFAULT, DEFAULT},
         {0, 33, 55, 33, 55},
+        // What is set while less fails again counts over what was set while more did.
+        {ALWAYS, DEFAULT, DEFAULT, DEFAULT, 60},
+        {ALWAYS, DEFAULT, DEFAULT, DEFAULT, 61, 2},
+        {ALWAYS, DEFAULT, 61, DEFAULT, 62},
+        {ALWAYS, DEFAULT, 62, DEFAULT, 62},
     };
     for (const auto& start : starts)
         RunOnce(
@@ -468,9 +501,9 @@ TEST_F(Pref, WhatTheDiskFailsToReadIsNotReplacedByDefaults)
             {
                 PrStoreNumber(PR_NUMBER_VOLUME_MUSIC, DEFAULT, PrSave::NO);
                 PrStoreNumber(PR_NUMBER_VOLUME_UI, DEFAULT, PrSave::NO);
-                s_badSector.Begin(start.failures);
+                s_badSectors.Begin(start.failures, start.places);
                 PrLoadLocalProfile();
-                s_badSector.Begin(0);
+                s_badSectors.Begin(0);
                 EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_MUSIC), start.music) << &start - starts;
                 EXPECT_EQ(PrGetNumber(PR_NUMBER_VOLUME_UI), start.ui) << &start - starts;
                 PrSetNumber(PR_NUMBER_VOLUME_MUSIC, start.newMusic);

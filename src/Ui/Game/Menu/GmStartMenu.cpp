@@ -162,6 +162,7 @@ FrameId GmStartMenuRestoreShortcut(uint32_t entry, FrameId parent, uint32_t id)
     FrPlacementRecord record;
     PrWindowPlacementToFrame(stored, &record);
     FrSetPlacementRecord(icon, record);
+    FrSetSize(icon, FrMeasure(icon));     // a server may have stored one that lies over the whole world
     return icon;
 }
 

@@ -91,6 +91,8 @@ void ApplyHudPlace(FrameId view, const GmHudRow& row)
     if (!FrIsValid(frame) || place == PR_WINDOW_NONE)
         return;
     ApplyPlace(frame, place, true, true);     // by default that of the form
+    if (row.child == GmChild::START_MENU)
+        FrSetSize(frame, FrMeasure(frame));     // whatever is stored: with it the player puts all others back
     // Whoever writes in a chat that is hidden else sees it until the end.
     const bool isWriting = row.child == GmChild::CHAT && FrIsAncestor(frame, FrGetKeyFocus());
     GmViewShow(row.child, StaysShown(row) || isWriting || PrIsWindowVisible(place), GmHiddenBy::PLACEMENT);
