@@ -155,10 +155,11 @@ TEST_F(FrRelation, WhatOpensWhileAQuestionIsOpenStaysBehindIt)
     EXPECT_EQ(Windows(), "noqls") << "lists that the player opens, and loading screens, cover it";
     FrShow(question, 0);
     FrActivate(old);
-    EXPECT_EQ(Windows(), "nqlso");
+    Create(TIP, FR_STYLE_WINDOW);
+    EXPECT_EQ(Windows(), "nqlsot");
     TakeTrace();
     FrShow(question, 1);
-    EXPECT_EQ(Windows(), "noqls") << "it comes back in front of what has opened since";
+    EXPECT_EQ(Windows(), "noqlst") << "it comes back in front of what has opened since, but not of tips";
     EXPECT_EQ(TakeTrace(), "-o +s");
 }
 

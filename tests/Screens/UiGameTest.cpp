@@ -1,5 +1,6 @@
 #include "Ui/Screens/UiGame.h"
 
+#include "../../tools/Support/Server.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/Mission/MsCliInt.h"
 #include "Engine/Map/Map.h"
@@ -9,6 +10,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Model/CpsApi.h"
 #include "Model/ModelApi.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
@@ -16,6 +18,7 @@
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Shell/ShellFixture.h"
+#include "Text/Rules/CharData.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/LdFrame.h"
 #include "Ui/Screens/UiScreens.h"
@@ -120,7 +123,7 @@ protected:
         Forget();
     }
     template <typename Reply>
-    static void Answer(const Reply& reply)
+    static void Say(const Reply& reply)
     {
         struct
         {
@@ -128,6 +131,11 @@ protected:
             Reply reply;
         } event{.reply = reply};
         MsCliOnAppEvent({}, &event.head);
+    }
+    template <typename Reply>
+    static void Answer(const Reply& reply)
+    {
+        Say(reply);
         Forget();
     }
 
@@ -378,6 +386,28 @@ TEST_F(UiGameTest, WhoeverHasLostTheLoginServerInPlayCanChooseACharacterAllTheSa
     Arrives(GcLoggedIn{false});
     EXPECT_EQ(UiGetState(), UiScreen::LOGIN) << "nor can he log in anew";
     GcGetAccount() = {};
+}
+
+// A log-in gives up whatever was asked before it.
+TEST_F(UiGameTest, WhatACharacterHasDoneIsStoredOnceItsPlayerIsLoggedInAgain)
+{
+    constexpr FileId COMPOSITES{13290};
+    CompositeInitialize(COMPOSITES);
+    {
+        GameServer server;
+        const auto figure =
+            CompositePlayerCreate(0, CompositeResolution::HALF, CharDataMakeField(APPEARANCE_PROFESSION, 1), {});
+        CompositePlayerSetCurrent(figure.composite.get());
+        EnterGame();
+        server.Enter(InstanceKind::TOWN, MapId{1});
+        StrCopyW(GcGetAccount().name, u"tester@example.test", GC_ACCOUNT_NAME_SIZE);
+        GamePost(LeaveWanted{true, true});
+        Say(GcGameClosed{GC_GAME_GIVEN_UP});
+        EXPECT_TRUE(GcRequestIsUnderWay(uint32_t(GcKind::LOGIN)));
+        EXPECT_TRUE(GcRequestIsUnderWay(uint32_t(GcKind::STORE_CHARACTER_DATA)));
+        GcGetAccount() = {};
+    }
+    CompositeShutdown();
 }
 
 // A server may change the map while the loading screen still fades.

@@ -635,6 +635,17 @@ TEST_ON_DISPLAY(Display, WhatAnotherProgramDestroysIsToClose)
     EXPECT_TRUE(Find(WM_CLOSE));
 }
 
+// The host would wait until such a window is on the screen again.
+TEST_ON_DISPLAY(Display, WhatAnotherProgramDestroyedTakesAnotherStyle)
+{
+    const HWND window = OpenWindow();
+    ASSERT_EQ(std::system("xdotool search --name ^Scene$ windowclose"), 0);
+    for (MSG message; !PeekMessage(&message, window, WM_CLOSE, WM_CLOSE, PM_REMOVE);)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    SetStyle(window, WS_POPUP);
+    DestroyWindow(window);
+}
+
 // A slow frame learns of the press when the user has turned to another program already.
 TEST_ON_DISPLAY(Display, LocksTheCursorOfNoWindowBehindOthers, "xev >/dev/null & sleep 1")
 {
