@@ -164,7 +164,9 @@ void CharDataRemove(AgentId agent)
 
 bool CharIsAround(AgentId agent)
 {
-    return CharAgentFind(agent) || CharCliHeroFindByAgent(agent) || agent == CharCliPlayerGetAgent();
+    const CharCliAgentData* data = s_client->agents.Find(agent);
+    return (data && (data->isPlayer || data->isMinion)) || CharAgentFind(agent) || CharCliHeroFindByAgent(agent) ||
+           s_client->henchmen.Has(agent);
 }
 
 CharAgentRecord* CharAgentFind(AgentId agent)

@@ -4,18 +4,6 @@
 
 namespace
 {
-// The records of those who have nothing left stay, and make room for others: in a place that is open for days, most are of
-// agents that are long gone.
-BuffState* PutState(AgentId agent)
-{
-    auto& states = s_client->buffs;
-    if (states.Count() >= RECORDS_MOST && !states.Has(agent))
-        for (size_t i = states.Count(); i-- > 0;)
-            if (const BuffState& state = states.Data()[i]; state.sources.IsEmpty() && state.targets.IsEmpty())
-                states.Remove(AgentId{state.agent});
-    return CharPutRecord(states, agent);
-}
-
 struct Receiver
 {
     // --- What agents keep up on others ---
@@ -24,7 +12,7 @@ struct Receiver
     {
         if (!Fits(in.source, in.skill))
             return ClientRefuse(in);
-        BuffState* state = PutState(in.source);
+        BuffState* state = CharPutRecord(s_client->buffs, in.source);
         if (state && state->sources.Has(in.buff))
             return LogPrint(LOG_FAILURE, "BuffSourceAdd (agent %d, skill %d): BuffId exists on agent already",
                             IdNumber(in.source), IdNumber(in.skill));
@@ -63,7 +51,7 @@ struct Receiver
     template <typename Message>
     static void AddTarget(const Message& in, const BuffTarget& buff)
     {
-        BuffState* state = PutState(in.target);
+        BuffState* state = CharPutRecord(s_client->buffs, in.target);
         if (state && state->targets.Has(buff.buff))
             return LogPrint(LOG_FAILURE,
                             "BuffTargetAdd (agent %d, skill %d, buffId %d): BuffId exists on agent already",

@@ -7,6 +7,7 @@
 #include "Base/rtl/IdTable.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/SortedArray.h"
+#include "Base/rtl/Time.h"
 #include "Client/Character/ChCli.h"
 #include "Client/ClientModule.h"
 #include "Client/Mission/MsCli.h"
@@ -48,6 +49,7 @@ struct CharCliAgentData
     uint32_t color = 0;     // a top byte of 0: as its definition says
     std::u16string name;
     // So do these, when the server says so.
+    bool isPlayer = false;     // whom it lists, also out of sight
     bool isMinion = false;
     uint32_t minionPartyKey = 0;
     DefinitionId minionDefinition{};
@@ -333,6 +335,7 @@ struct CharCliState
     SortedArray<AttribRecord, &AttribRecord::agent> attributes;
     SortedArray<ProfessionRecord, &ProfessionRecord::agent> professions;
     SortedArray<BuffState, &BuffState::agent> buffs;
+    TimeMs allWereAround = 0;     // when a full table had nobody who could make room
     CharScores scores;
     CharHeroes heroes;
     SortedArray<PetData, &PetData::pet> pets;
@@ -379,7 +382,7 @@ constexpr bool CharIsAgentId(AgentId agent)
     return IdNumber(agent) < AGENTS_MOST;
 }
 void CharDataRemove(AgentId agent);     // its skills, professions and so on
-bool CharIsAround(AgentId agent);       // on the map, a hero of the party or the own one
+bool CharIsAround(AgentId agent);       // in sight, or in a list of players, heroes, henchmen or minions
 
 // The record of an agent, which is added when it is missing. In a place that is open for days most are of agents that are
 // long gone, which then make room. Null when there are too many: all move to let another one in.
@@ -388,10 +391,15 @@ Record* CharPutRecord(SortedArray<Record, KEY>& records, AgentId agent)
 {
     if (!CharIsAgentId(agent))
         return nullptr;
-    if (records.Count() >= RECORDS_MOST && !records.Has(agent))
+    constexpr TimeMs PAUSE = 1000;     // a server may name thousands while all are around
+    if (records.Count() >= RECORDS_MOST && !records.Has(agent) && TimeGetMs() - s_client->allWereAround >= PAUSE)
+    {
         for (size_t i = records.Count(); i-- > 0;)
             if (const AgentId other = records.Data()[i].*KEY; !CharIsAround(other))
                 CharDataRemove(other);
+        if (records.Count() >= RECORDS_MOST)
+            s_client->allWereAround = TimeGetMs();
+    }
     return records.Count() < RECORDS_MOST || records.Has(agent) ? &records.Put(agent) : nullptr;
 }
 // Places that servers report may lie at infinity, where nobody is; what isn't a number is refused.

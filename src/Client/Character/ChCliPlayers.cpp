@@ -12,6 +12,18 @@ void SetName(CharPlayer& player, const char16_t* name)
     player.name = CodedText{TEXT_CHAT_TEXT, Lit1(name)};
 }
 
+void SetAgent(CharPlayer& player, AgentId agent)
+{
+    const auto mark = [](AgentId which, bool isPlayer)
+    {
+        if (CharCliAgentData* data = which == AgentId{} ? nullptr : s_client->agents.Get(which))
+            data->isPlayer = isPlayer;
+    };
+    mark(player.agent, false);
+    mark(agent, true);
+    player.agent = agent;
+}
+
 // Whoever has left is in nobody's group.
 void SetLink(PlayerId number, CharPlayer& player, PlayerId link)
 {
@@ -43,7 +55,7 @@ struct Receiver
         CharPlayer* player = s_client->players.Get(in.player);
         if (!player)
             return;
-        player->agent = {};
+        SetAgent(*player, {});
         player->definition = {};
         SetName(*player, in.name);
     }
@@ -52,7 +64,7 @@ struct Receiver
         CharPlayer* player = s_client->players.Get(in.player);
         if (!player)
             return;
-        player->agent = in.agent;
+        SetAgent(*player, in.agent);
         player->definition = {.appearance = in.appearance,
                               .flags = in.flags | PLAYER_HAS_BODY,
                               .profession = ProfessionId{CharDataGetField(APPEARANCE_PROFESSION, in.appearance)},

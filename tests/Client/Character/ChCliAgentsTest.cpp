@@ -293,6 +293,32 @@ TEST_F(ChCliAgents, OnlySoManyHaveRecords)
         EXPECT_TRUE(count > 0 && count < MOST) << count;
 }
 
+// Windows go on showing their professions and skills. All others make room for those who come later.
+TEST_F(ChCliAgents, WhoeverIsListedKeepsRecordsOutOfSight)
+{
+    constexpr AgentId PLAYER{50}, HENCHMAN{51}, MINION{52}, STRANGER{53};
+    constexpr AgentId ALL[] = {PLAYER, HENCHMAN, MINION, STRANGER};
+    Join(1, IdNumber(PLAYER), u"Ana");
+    Receive(In::HenchmanAdd{.agent = HENCHMAN});
+    Receive(In::MinionAdd{.agent = MINION, .definition = 0x20000001});
+    for (const AgentId agent : ALL)
+        Receive(In::ProfessionSet{.agent = agent});
+    uint32_t last = 100;
+    const auto kept = [&]
+    {
+        for (size_t i = 0; i <= RECORDS_MOST; ++i)
+            Receive(In::ProfessionSet{.agent = AgentId{++last}});
+        EXPECT_TRUE(s_client->professions.Has(AgentId{last}));
+        std::vector<AgentId> found;
+        std::ranges::copy_if(ALL, std::back_inserter(found),
+                             [](AgentId agent) { return s_client->professions.Has(agent); });
+        return found;
+    };
+    EXPECT_EQ(kept(), (std::vector{PLAYER, HENCHMAN, MINION}));
+    Receive(In::PlayerLeave{.player = PlayerId{1}});
+    EXPECT_EQ(kept(), (std::vector{HENCHMAN, MINION}));
+}
+
 TEST(ChCliRelation, FollowsTagsAndFlags)
 {
     constexpr uint32_t OWN = 7;

@@ -77,6 +77,7 @@ TEST_F(ChCliBuff, LieOnWhomTheyWereCastOn)
 // A place may be open for days, and foes come back as other agents.
 TEST_F(ChCliBuff, LieOnTheTenThousandthToo)
 {
+    Receive(In::PlayerJoin{.player = PlayerId{1}, .agent = TARGET});
     for (uint32_t i = 1; i <= 10000; ++i)
     {
         const AgentId foe{i};
