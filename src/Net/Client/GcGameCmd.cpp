@@ -26,7 +26,7 @@ struct Game
     bool isReady;
     bool mustSayLeave;
     bool isClosing;        // the timer runs
-    bool isDeaf;           // it has run out: what the server has said until then may take minutes to work through
+    bool isDeaf;           // the player has left: what the server says could lead him back, or keep him for minutes
     bool tellsLatency;     // the server has done so before
     bool isUnheard;        // it hasn't since the client answered
 };
@@ -114,7 +114,6 @@ void OnClosed()
 void CloseNow(uintptr_t, float)
 {
     s_game.isClosing = false;
-    s_game.isDeaf = true;
     GcConnCloseKind(GcServer::GAME);
 }
 
@@ -207,6 +206,7 @@ void GcGameLeave()
         MsgConnSendArgs(s_game.connection, std::array{uintptr_t(Out::Leave::ID)});
         MsgConnFlushIfPending(s_game.connection);
     }
+    s_game.isDeaf = s_game.isReady;
     if (std::exchange(s_game.isClosing, true))
         return;
     EvtTimerAdd(CloseNow, 0, LEAVE_SECONDS);

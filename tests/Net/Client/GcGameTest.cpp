@@ -105,10 +105,14 @@ TEST_F(Game, EntersAnswersAndLeaves)
         });
     EXPECT_EQ(server.ReceiveMessage(0), 0x08u);
 
+    // It could else lead the player back, so that he never gets out.
+    server.Send(In::ServerNotice{.value1 = 3, .text1 = u"Stay"});
+
     // The next map's server is entered when this connection has ended, and a server that doesn't end it is left alone.
     Request();
     EXPECT_EQ(server.Receive(1), "") << "once is enough";
     EXPECT_TRUE(HasEvent(GcEvent::GAME_CLOSED, Word(GC_GAME_GIVEN_UP)));
+    Do([&] { EXPECT_EQ(std::ranges::count(m_events, GcEvent::TEXTS_NOTICE, &Event::code), 1); });
     server.Accept();
     server.SendKey();
     EXPECT_TRUE(Ended(GC_SUCCESS));
