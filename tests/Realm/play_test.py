@@ -166,6 +166,18 @@ class Play(unittest.TestCase):
             with self.subTest(closes):
                 self.assertEqual(size, b"640 480\n")
 
+    def test_they_can_not_call_what_other_tests_start(self):
+        """There, whoever calls first is taken for the client."""
+        if subprocess.run(["unshare", "--map-root-user", "--net", "true"], capture_output=True).returncode:
+            self.skipTest("This user can't have a network")
+        folder = self.make({"tools/configure": "", "tools/check-modules": "", "programs/cmake": "", "programs/ctest":
+                            "readlink /proc/self/ns/net >>told"})
+        shutil.copy(PROJECT / "check", folder)
+        shutil.copy(PROJECT / "tools/alone", folder / "tools")
+        self.assertEqual(self.play(folder, program="check").wait(60), 0)
+        told = (folder / "told").read_text().split()
+        self.assertEqual((len(told), told.count(os.readlink("/proc/self/ns/net"))), (2, 0))
+
     def test_they_can_not_keep_wine_from_starting(self):
         """By a lock, or in a folder where its server would listen."""
         folder = self.make({"programs/stat": "echo 12345", "programs/wine": "ls build/windows/wine >>log"})
