@@ -803,6 +803,21 @@ private:
                                {"DBUS_SESSION_BUS_ADDRESS", NOWHERE, [] { return !WinBusesAnswer(); }}};
 };
 
+// Neither plain windows nor OpenGL draw by a table of colours. The host then knows no format of the display, as with very many
+// colours.
+bool HasTooFewColors()
+{
+    constexpr int LEAST_BITS = 15;
+    SDL_DisplayMode mode = {};
+    if (SDL_GetDesktopDisplayMode(0, &mode) != 0 || mode.format != SDL_PIXELFORMAT_UNKNOWN)
+        return false;
+    Display* const display = XOpenDisplay(nullptr);
+    const bool hasTooFew = display && DefaultDepth(display, DefaultScreen(display)) < LEAST_BITS;
+    if (display)
+        XCloseDisplay(display);
+    return hasTooFew;
+}
+
 // For the rest of the program, whichever thread has it: opening takes long, and closing unloads OpenGL's driver, which the
 // next window would load again. Who starts asks a few times before there is a window.
 bool OpenDisplay(std::string* failure)
@@ -825,6 +840,16 @@ bool OpenDisplay(std::string* failure)
             std::fprintf(stderr, "Display: no window can be shown: %s\n", SDL_GetError());
         if (failure)
             *failure = "the display that DISPLAY or WAYLAND_DISPLAY names can't be opened";
+        return false;
+    }
+    if (HasTooFewColors())
+    {
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        [[maybe_unused]] static const int s_told = MessageBoxW(
+            0, u"This display has too few colours. Please set it to 16 bits or more, then start the game again.",
+            u"Error", MB_OK | MB_ICONERROR);
+        if (failure)
+            *failure = "the display has too few colours";
         return false;
     }
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);

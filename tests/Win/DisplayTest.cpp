@@ -598,6 +598,19 @@ TEST(Display, MessageBoxesNeedNoX11)
     EXPECT_EQ(program.Wait(), IDYES);
 }
 
+// The player is told so, by the only kind of window that can be seen there.
+TEST(Display, IsNoneWithATableOfColors)
+{
+    EXPECT_EQ(
+        std::system("ASAN_OPTIONS=detect_leaks=0 KY_OWN_DISPLAY=1 xvfb-run -a -s '-screen 0 640x480x8' /proc/$PPID/exe"
+                    " --gtest_also_run_disabled_tests --gtest_filter=Display.DISABLED_IsOpened"),
+        0);
+}
+TEST(Display, DISABLED_IsOpened)
+{
+    EXPECT_FALSE(WinCanOpenDisplay());
+}
+
 TEST_ON_DISPLAY(Display, NobodyWaitsForAMessageBusThatSaysNothing)
 {
     const TestRoot root;
