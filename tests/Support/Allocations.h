@@ -11,25 +11,32 @@
 extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*onMalloc)(const volatile void*, size_t),
                                                          void (*onFree)(const volatile void*));
 
-// The fewest allocations of several rounds of frames: a history may still grow by a chunk, but not in each round.
-template <typename Frame>
-uint32_t CountSteadyAllocations(Frame&& frame)
+template <typename Body>
+uint32_t CountAllocations(Body&& body)
 {
     static uint32_t s_allocations = 0;
     [[maybe_unused]] static const int s_hook = __sanitizer_install_malloc_and_free_hooks(
         [](const volatile void*, size_t) { ++s_allocations; }, [](const volatile void*) {});
     MemFree(MemAlloc(1));
     EXPECT_GT(s_allocations, 0u) << "they aren't counted";
+    s_allocations = 0;
+    body();
+    return s_allocations;
+}
 
+// The fewest allocations of several rounds of frames: a history may still grow by a chunk, but not in each round.
+template <typename Frame>
+uint32_t CountSteadyAllocations(Frame&& frame)
+{
     constexpr int ROUNDS = 4, FRAMES = 10;
-    uint32_t fewest = ~0u;
-    for (int round = 0; round < ROUNDS; ++round)
+    const auto round = [&]
     {
-        s_allocations = 0;
         for (int i = 0; i < FRAMES; ++i)
             frame();
-        fewest = std::min(fewest, s_allocations);
-    }
+    };
+    uint32_t fewest = ~0u;
+    for (int i = 0; i < ROUNDS; ++i)
+        fewest = std::min(fewest, CountAllocations(round));
     return fewest;
 }
 #endif

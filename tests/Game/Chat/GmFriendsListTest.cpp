@@ -4,6 +4,7 @@
 #include "Client/Friend/Friend.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Support/Allocations.h"
 #include "Ui/Game/Chat/GmCharAction.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiServices.h"
@@ -69,6 +70,26 @@ protected:
     FrameId Group(uint32_t group) const { return FrGetChild(CtlFrameListGetItem(CtlViewGetContent(At(0u)), group), 0); }
     std::string ReadGroup(uint32_t group) const { return Read(Group(group)); }
 };
+
+#ifdef __SANITIZE_ADDRESS__
+// Each comparison of two names takes memory.
+TEST_F(GmFriendsListTest, ManyNewPeopleAreSortedOnce)
+{
+    constexpr uint32_t PEOPLE_TOLD = 2000, MOST_FOR_EACH = 400;
+    const uint32_t allocations = CountAllocations(
+        [&]
+        {
+            for (uint32_t i = 0; i < PEOPLE_TOLD; ++i)
+            {
+                char16_t name[20];
+                StrPrintfW(name, std::size(name), u"Somebody %04u", i * 777 % PEOPLE_TOLD);
+                TellFriend(IGNORED, name);
+            }
+            Turn();
+        });
+    EXPECT_LT(allocations, PEOPLE_TOLD * MOST_FOR_EACH);
+}
+#endif
 
 TEST_F(GmFriendsListTest, PeopleStandWhereTheyBelong)
 {

@@ -234,14 +234,14 @@ void Group::Create(const FrCreateMsg& in)
         FrSendMessage(Item(ADD), CtlEditLimitMsg{FRIEND_NAME});
     }
     CtlFrameListAddItem(list, {.id = PEOPLE, .proc = &CtlFrameListProc});
-    FrSendMessage(Item(PEOPLE), CtlFrameListOrderMsg{IsBehind});
 }
 
 // Whoever belongs here has a row, and nobody else.
 void Group::Refresh()
 {
     const FrameId people = Item(PEOPLE);
-    std::vector<uint32_t> slots;
+    FrSendMessage(people, CtlFrameListOrderMsg{nullptr});     // all are sorted at once, however many are new
+    std::vector<uint32_t> slots;                              // in their order
     uint32_t cursor = 0;
     while (const FriendEntry* entry = FriendListEnum(cursor))
     {
@@ -251,11 +251,11 @@ void Group::Refresh()
         if (FrGetChild(people, entry->slot) == FrameId{})
             CtlFrameListAddItem(people, {.id = entry->slot, .proc = &PERSON_PROC, .parameter = m_group});
         FrSendMessage(FrGetChild(people, entry->slot), PersonMsg{entry});
-        FrSendMessage(people, CtlFrameListSortItemMsg{entry->slot});
     }
     for (const FrameId person : FrGetChildren(people))
-        if (std::ranges::find(slots, FrGetChildId(person)) == slots.end())
+        if (!std::ranges::binary_search(slots, FrGetChildId(person)))
             FrDestroy(person);
+    FrSendMessage(people, CtlFrameListOrderMsg{IsBehind});
 
     const bool canAdd = FriendListCount(Row().kind) < Row().most;
     if (Row().most)
