@@ -72,7 +72,7 @@ TEST_F(GmEffectTest, IconsFollowTheServer)
             m_server.Say(In::BuffTargetExtend{.target = agent, .level = pick(120), .buff = BuffId{buff}, .seconds = 3});
             break;
         case 2:
-            m_server.Say(In::Morale{.agent = agent, .value = pick(3) * 50});
+            m_server.Say(In::Morale{.agent = agent, .value = pick(8) ? pick(3) * 50 : 1u << 31});
             break;
         case 3:
             Pass(0.1f);

@@ -85,7 +85,7 @@ CodedText GetValueTip(const AgentId& agent)
                ? CodedText{TEXT_OWN_FOES_BEATEN, Num1(value)}
                : CodedText{TEXT_FOES_BEATEN_BY, Str1(CharCliAgentGetName(agent)), Num1(value)};
 }
-constexpr int32_t USUAL_MORALE = 100;
+constexpr uint32_t USUAL_MORALE = 100;
 CodedText GetMoraleTip(const AgentId& agent)
 {
     const bool isUp = CharCliAgentGetMorale(agent) > USUAL_MORALE;
@@ -122,7 +122,7 @@ const Kind KINDS[] = {
      [](FrameId icon, AgentId agent) { UiTipSetLive<&GetValueTip, AgentPairChanged>(icon, agent); }, CALL_VALUE},
     {[](AgentId agent) -> Shown
      {
-         const int32_t change = static_cast<int32_t>(CharCliAgentGetMorale(agent)) - USUAL_MORALE;
+         const auto change = static_cast<int32_t>(CharCliAgentGetMorale(agent) - USUAL_MORALE);
          char16_t text[16];
          StrPrintfW(text, std::size(text), u"%+i%%", change);
          return {change > 0 ? &ART_MORALE_UP : &ART_MORALE_DOWN, 0, {TEXT_STRING, Lit1(text)}};
