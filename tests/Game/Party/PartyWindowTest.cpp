@@ -88,6 +88,24 @@ TEST_F(PartyWindowTest, InvitationsAreAnsweredOnce)
     EXPECT_EQ(Read(At(u"Invitations")), "");
 }
 
+TEST_F(PartyWindowTest, WhatNobodyAnswersCanBeAskedAgain)
+{
+    constexpr float PATIENCE = 12;
+    OpenWith(InstanceKind::TOWN, {OWN, MIRA});
+    Describe(OTHERS, {ODO});
+    m_server.Say(In::PartyInvitationReceived{.party = OTHERS});
+    Turn();
+    constexpr uint32_t TAKE_OUT = 1, NO = 2;
+    for (const FrameId button :
+         {At(u"Town", u"Leave"), FrGetChild(Row(u"Members", 1), TAKE_OUT), FrGetChild(Row(u"Invitations", 0), NO)})
+    {
+        Click(button);
+        EXPECT_FALSE(FrIsEnabled(button));
+        m_user.Wait(PATIENCE);
+        EXPECT_TRUE(FrIsEnabled(button));
+    }
+}
+
 TEST_F(PartyWindowTest, ManyInvitationsLeaveTheScreenFree)
 {
     OpenWith(InstanceKind::TOWN, {OWN});

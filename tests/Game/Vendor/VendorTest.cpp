@@ -87,6 +87,28 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     EXPECT_FALSE(CanDeal(0)) << "39 gold are not enough";
 }
 
+// The answer to a purchase or for a price may be lost.
+TEST_F(VendorTest, WhatNobodyAnswersCanBeAskedAgain)
+{
+    constexpr float PATIENCE = 12;
+    const ItemId blade = m_pockets.Make({.amount = 40});
+    Meet(MERCHANT, {IdNumber(blade)});
+    Click(Row(0, blade));
+    Click(Button(0));
+    m_user.Wait(PATIENCE / 4);
+    EXPECT_FALSE(CanDeal(0));
+    m_user.Wait(PATIENCE);
+    Turn();
+    Click(Button(0));
+    EXPECT_EQ(m_server.CountSent<Out::MerchantDeal>(), 2u);
+
+    Meet(TRADER, {IdNumber(blade)});
+    Click(Row(4, blade));
+    m_user.Wait(PATIENCE);
+    Turn();
+    EXPECT_EQ(m_server.CountSent<Out::MerchantAskPrice>(), 2u);
+}
+
 // A server may send merchants of all kinds in turn, by the thousand.
 TEST_F(VendorTest, EachKindOfMerchantIsMadeOnce)
 {

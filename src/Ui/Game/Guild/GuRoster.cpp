@@ -10,6 +10,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Guild/GuDeed.h"
 #include "Ui/Game/Guild/GuList.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Shared/Window/GmRows.h"
@@ -280,7 +281,7 @@ void GuRoster::Request(uint32_t deed)
     const GuDeed& row = GuDeedGetAll()[deed];
     CtlEditSetText(Edit(row.page), u"");
     FrSetKeyFocus({});
-    FrEnable(Child(FIRST_DEED + deed), false);     // until the answer
+    GmAwait(Child(FIRST_DEED + deed));
     row.request(m_subject, deed);
 }
 

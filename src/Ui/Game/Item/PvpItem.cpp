@@ -16,6 +16,7 @@
 #include "Ui/Game/Item/GmCtlColorPick.h"
 #include "Ui/Game/Shared/Doll/GmPosseRoster.h"
 #include "Ui/Game/Shared/Item/GmCtlItemImage.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Shared/Window/GmRows.h"
 #include "Ui/GameControls/UiControls.h"
@@ -142,7 +143,7 @@ void PvpItem::Make()
             upgrades.push_back(upgrade);
     const uint32_t color = FrSendMessage(Child(COLORS), GmColorPickGetMsg{}).chosen;     // the first one is none
     const bool isWorn = CtlBtnIsChecked(Child(WEAR));
-    FrEnable(Child(MAKE), false);     // until it is there, or refused
+    GmAwait(Child(MAKE));
     ItCliRequestPvpItem(Wearer(),
                         {.row = *chosen,
                          .upgrades = upgrades,

@@ -11,6 +11,7 @@
 #include "Text/Const/ConstTxtStyle.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Mission/ScoreBox.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -38,7 +39,7 @@ public:
     void ShowTournament() { GamePost(TournamentWanted{m_event}); }
     void Cancel()
     {
-        FrEnable(Child(CANCEL), false);     // until the answer
+        GmAwait(Child(CANCEL));
         m_isAsking = true;
         PyCliStatusRequest();
         m_isAsking = false;
@@ -117,6 +118,8 @@ void Entry::Set(const GmMissionStatusEntryMsg& in)
 
 void Entry::Tick(const FrTimerMsg& in)
 {
+    if (in.timer == GM_AWAIT_TIMER)
+        return FrEnable(Child(CANCEL), true);
     if (m_kind == GmStatusTime::DOWN)
         m_seconds = std::max(m_seconds - in.seconds, 0.0);
     else if (m_kind == GmStatusTime::UP)

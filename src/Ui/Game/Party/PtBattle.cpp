@@ -4,6 +4,7 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Text/TextNames.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Shared/Window/GmRows.h"
@@ -52,14 +53,14 @@ public:
         const std::optional<uint32_t> chosen = GmRowsGetChosen(Child(BATTLES));
         if (!chosen || !FrIsEnabled(Child(CHOOSE)))
             return;
-        FrEnable(Child(CHOOSE), false);     // until the answer
+        GmAwait(Child(CHOOSE));
         PyCliSelectEntry(*chosen, std::u16string(CtlEditGetText(Child(TEXT))).c_str());
     }
     void GoBack()
     {
         if (!FrIsEnabled(Child(BACK)))
             return;
-        FrEnable(Child(BACK), false);
+        GmAwait(Child(BACK));
         PyCliSelectionClose();
     }
 };

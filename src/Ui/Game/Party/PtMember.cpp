@@ -6,6 +6,7 @@
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/Game/Shared/Agent/GmAgentStatus.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/GameControls/UiControls.h"
 
@@ -51,6 +52,7 @@ public:
         UiTipSetText(Child(COMMAND), TEXT_SHOW_COMMANDER);
     }
     void Set(const PtMemberMsg& in);
+    void Limit() { FrEnable(Child(TAKE_OUT), !PyCliIsPartyHeld()); }
     void Deselect() { FrSendMessage(Child(STATUS), GmAgentStatusSelectMsg{false}); }
     void TellChosen() { FrNotifyParent(Frame(), PtMemberChosen{}); }
 
@@ -139,7 +141,7 @@ void Member::Set(const PtMemberMsg& in)
     const bool canTakeOut = m_kind == Kind::OWN_HERO || (isOthers && PyCliIsLeader());
     const bool hasCommander = m_kind == Kind::OWN_HERO || m_kind == Kind::OWN_PET;
     FrShow(Child(TAKE_OUT), isTown && canTakeOut);
-    FrEnable(Child(TAKE_OUT), !PyCliIsPartyHeld());
+    Limit();
     FrShow(Child(COMMAND), hasCommander);
     CtlBtnSetChecked(Child(COMMAND), IsCommanded());
 }
@@ -147,7 +149,7 @@ void Member::Set(const PtMemberMsg& in)
 // The button waits for the answer: the member goes, or a refusal comes.
 void Member::TakeOut()
 {
-    FrEnable(Child(TAKE_OUT), false);
+    GmAwait(Child(TAKE_OUT));
     if (m_kind == Kind::PLAYER)
         PyCliRemovePlayer(m_entry.player);
     else if (m_kind == Kind::HENCHMAN)
@@ -175,6 +177,7 @@ constexpr FrRow<Member> MEMBER_ROWS[] = {
     FrOn<FrCreateMsg, &Member::Create>,
     FrOn<PtMemberMsg, &Member::Set>,
     FrOn<PtMemberDeselectMsg, &Member::Deselect>,
+    FrOn<FrTimerMsg, &Member::Limit>,
     FrOn<FrLayoutMsg, &Member::Arrange>,
     FrOn<FrMeasureMsg, &Member::Arrange>,
     FrOn<FrMarginsMsg, &Member::GetMargins>,
@@ -205,6 +208,10 @@ public:
         CtlTextSetText(Child(NAME), PtDescribeInvitation(in));
         CtlBtnSetText(Child(NO), in.isReceived ? CodedText(TEXT_DECLINE) : CodedText(TEXT_TAKE_BACK));
         FrShow(Child(YES), in.isReceived);
+        Limit();
+    }
+    void Limit()
+    {
         for (const uint32_t button : {YES, NO})
             FrEnable(Child(button), PyCliIsLeader());
     }
@@ -235,7 +242,7 @@ private:
     void Answer(void (*request)(PartyId party))
     {
         for (const uint32_t button : {YES, NO})
-            FrEnable(Child(button), false);
+            GmAwait(Child(button));
         request(m_party);
     }
 
@@ -246,6 +253,7 @@ private:
 constexpr FrRow<Invitation> INVITATION_ROWS[] = {
     FrOn<FrCreateMsg, &Invitation::Create>,
     FrOn<PtInvitationMsg, &Invitation::Set>,
+    FrOn<FrTimerMsg, &Invitation::Limit>,
     FrOn<FrLayoutMsg, &Invitation::Arrange>,
     FrOn<FrMeasureMsg, &Invitation::Arrange>,
     FrOn<FrMarginsMsg, &Invitation::GetMargins>,

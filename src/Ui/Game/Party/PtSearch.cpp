@@ -7,6 +7,7 @@
 #include "Text/Const/ConstHero.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
@@ -105,7 +106,7 @@ public:
     void Join();
     void Announce()
     {
-        FrEnable(Child(ANNOUNCE), false);
+        GmAwait(Child(ANNOUNCE));
         FrSetKeyFocus({});
         if (OwnEntry())
             PyCliSearchWithdraw();
@@ -187,7 +188,7 @@ void PtSearch::Join()
     const std::optional<uint32_t> chosen = GmRowsGetChosen(List(ShownPage()));
     if (!chosen || !CanJoin(*chosen))
         return;
-    FrEnable(Child(JOIN), false);     // until something changes
+    GmAwait(Child(JOIN));     // or until something changes
     if (ShownPage() == HEROES)
         CharCliHeroAdd(HeroId{*chosen});
     else if (ShownPage() == HENCHMEN)

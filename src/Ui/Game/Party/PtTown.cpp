@@ -11,6 +11,7 @@
 #include "Text/Rules/GmName.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Party/PtFrame.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
 #include "Ui/GameControls/UiControls.h"
 
@@ -53,14 +54,14 @@ public:
     void LimitInvite() { FrEnable(Child(INVITE), CanInvite()); }
     void Leave()
     {
-        FrEnable(Child(LEAVE), false);
+        GmAwait(Child(LEAVE));
         PyCliLeaveParty();
     }
 
     // --- Where the party goes ---
     void SetReady(const CtlChecked& in)
     {
-        FrEnable(Child(READY), false);
+        GmAwait(Child(READY));
         PyCliPlayerRequest(in.isChecked);
     }
     void Enter();
@@ -132,7 +133,7 @@ void PtTown::Invite()
     GmNameNormalize(name);
     if (!CanInvite())
         return;
-    FrEnable(Child(INVITE), false);
+    GmAwait(Child(INVITE));
     if (*name)
         PyCliInviteByName(name);
     else
@@ -143,7 +144,7 @@ void PtTown::Invite()
 
 void PtTown::Enter()
 {
-    FrEnable(Child(ENTER), false);
+    GmAwait(Child(ENTER));
     if (PyCliIsEntering())
         return PyCliStatusRequest();
     if (HasBattles() && !PyCliMayChooseBattle())
@@ -207,6 +208,7 @@ constexpr FrRow<PtTown> ROWS[] = {
     FrHear<PartyMapsListed, &PtTown::HearMaps>,
     FrHear<BattlesOpened, &PtTown::HearBattles>,
     FrHear<PartyStatusLine, &PtTown::Refresh>,
+    FrOn<FrTimerMsg, &PtTown::Refresh>,
 };
 }
 

@@ -6,6 +6,7 @@
 #include "Events/GuildEvents.h"
 #include "Text/Const/ConstGuild.h"
 #include "Text/TextNames.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiTabard.h"
 
@@ -77,7 +78,7 @@ public:
     }
     void Take()
     {
-        FrEnable(Child(TAKE), false);
+        GmAwait(Child(TAKE));
         CharCliGuildSetTabard(0, m_design);
     }
     void Limit()
@@ -151,6 +152,7 @@ constexpr FrRow<GuCape> ROWS[] = {
     FrOn<FrNotifyMsg, &GuCape::Hear>,
     FrFrom<TAKE, CtlClicked, &GuCape::Take>,
     // what comes of it
+    FrOn<FrTimerMsg, &GuCape::Limit>,
     FrHear<VendorRefused, &GuCape::Limit>,
     FrHear<GuildEmblemChanged, &GuCape::Limit>,
     FrHear<OwnGuildSet, &GuCape::Limit>,

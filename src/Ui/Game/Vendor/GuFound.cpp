@@ -5,6 +5,7 @@
 #include "Events/CharEvents.h"
 #include "Events/GuildEvents.h"
 #include "Text/TextNames.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiNameCreator.h"
 
@@ -82,7 +83,7 @@ public:
     {
         if (!FrIsEnabled(Child(FOUND)))
             return;
-        FrEnable(Child(FOUND), false);
+        GmAwait(Child(FOUND));
         CharCliGuildRegister(0, Typed(NAME).c_str(), Typed(TAG).c_str());
     }
 
@@ -107,6 +108,7 @@ constexpr FrRow<GuFound> ROWS[] = {
     FrFrom<TAG, CtlEditEntered, &GuFound::Found>,
     FrFrom<FOUND, CtlClicked, &GuFound::Found>,
     // what comes of it
+    FrOn<FrTimerMsg, &GuFound::Update>,
     FrHear<VendorRefused, &GuFound::Update>,
     FrHear<OwnGuildSet, &GuFound::Update>,
     FrHear<OwnGuildCleared, &GuFound::Update>,

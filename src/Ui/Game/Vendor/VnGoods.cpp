@@ -12,6 +12,7 @@
 #include "Ui/BareControls/CtlView.h"
 #include "Ui/Game/Shared/Item/GmGold.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/Game/Vendor/VnDeal.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -86,6 +87,12 @@ public:
             CommCliShowText(CHAT_GAME, TEXT_DEAL_REFUSED);
         m_price.reset();
         ShowCost();
+    }
+
+    void MissAnswer()
+    {
+        m_asked = {};
+        Change();
     }
 
     // Whatever the player owns now.
@@ -230,6 +237,7 @@ void VnGoods::ShowCost()
     {
         const std::span<const ItemId> item(&chosen, 1), none;
         m_asked = chosen;
+        GmAwait(Child(DEAL));
         CharCliMerchantRequestQuote(uint32_t(m_deal), false, 0, VnIsSale(m_deal) ? item : none, 0,
                                     VnIsSale(m_deal) ? none : item);
     }
@@ -258,7 +266,7 @@ void VnGoods::Deal()
     constexpr uint8_t ONE[] = {1};
     const std::span<const ItemId> item(&chosen, 1);
     m_isBusy = true;
-    FrEnable(Child(DEAL), false);
+    GmAwait(Child(DEAL));
     if (VnIsSale(m_deal))
         CharCliMerchantTransact({.kind = uint32_t(m_deal), .given = item, .gold = cost.gold});
     else if (m_deal == DealKind::COLLECT || m_deal == DealKind::CRAFT)
@@ -286,6 +294,7 @@ constexpr FrRow<VnGoods> ROWS[] = {
     // the merchant
     FrHear<VendorPrice, &VnGoods::HearPrice>,
     FrHear<VendorRefused, &VnGoods::HearRefused>,
+    FrOn<FrTimerMsg, &VnGoods::MissAnswer>,
     // what the player owns
     FrHear<GoldChanged, &VnGoods::Change>,
     FrHear<ItemPlaced, &VnGoods::Change>,

@@ -3,6 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkList.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/GameControls/UiControls.h"
@@ -58,7 +59,7 @@ public:
         const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
         if (chosen.skill == SkillId{} || chosen.flags & GM_SK_ENTRY_DIMMED)
             return;
-        FrEnable(Child(LEARN), false);
+        GmAwait(Child(LEARN));
         CharCliDialogAnswer(IdNumber(chosen.skill));
     }
     void Update()
@@ -98,6 +99,7 @@ constexpr FrRow<VnSkills> ROWS[] = {
     FrOn<FrLayoutMsg, &VnSkills::Arrange>,
     FrFrom<LEARN, CtlClicked, &VnSkills::Learn>,
     FrFrom<LIST, GmSkListChosen, &VnSkills::Update>,
+    FrOn<FrTimerMsg, &VnSkills::Update>,
     FrHear<SkillLearnt, &VnSkills::HearLearnt>,
     FrHear<PointCounterChanged, &VnSkills::ShowPrice>,
     FrHear<VendorRefused, &VnSkills::Update>,
