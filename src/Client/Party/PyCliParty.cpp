@@ -32,10 +32,13 @@ Target FindTarget(PartyId party)
     return {PyFind(party), false};
 }
 
-template <typename Joined, typename Message, typename Member>
-void Join(const Message& in, std::vector<Member> PyParty::*members, const Member& member)
+// Who is told of twice is there once, and goes when one leaves.
+template <typename Joined, typename Message, typename Member, typename Key>
+void Join(const Message& in, std::vector<Member> PyParty::*members, Key Member::*key, const Member& member)
 {
     const auto [party, isSilent] = FindTarget(in.party);
+    if (party && Find(party->*members, key, member.*key))
+        return;
     if (!party || (party->*members).size() >= MEMBERS_MOST)
         return ClientRefuse(in);
     (party->*members).push_back(member);
@@ -131,7 +134,7 @@ struct Receiver
 
     static void On(const In::PartyPlayerAdd& in)
     {
-        Join<PartyPlayerAdded>(in, &PyParty::players,
+        Join<PartyPlayerAdded>(in, &PyParty::players, &PyCliPlayer::player,
                                PyCliPlayer{.player = in.player,
                                            .isReachable = (in.bits & PARTY_PLAYER_IS_REACHABLE) != 0,
                                            .isReady = (in.bits & PARTY_PLAYER_IS_READY) != 0});
@@ -169,10 +172,8 @@ struct Receiver
 
     static void On(const In::HenchmanJoin& in)
     {
-        const PyParty* party = FindTarget(in.party).party;
-        if (party && std::ranges::count(party->henchmen, in.agent, &PyCliHenchman::agent))
-            return;
-        Join<PartyHenchmanAdded>(in, &PyParty::henchmen, PyCliHenchman{in.agent, std::u16string(in.name), in.a, in.b});
+        Join<PartyHenchmanAdded>(in, &PyParty::henchmen, &PyCliHenchman::agent,
+                                 PyCliHenchman{in.agent, std::u16string(in.name), in.a, in.b});
     }
     static void On(const In::HenchmanLeave& in)
     {
@@ -197,7 +198,7 @@ struct Receiver
     {
         if (IdNumber(in.hero) >= HERO_COUNT)
             return ClientRefuse(in);
-        Join<PartyHeroAdded>(in, &PyParty::heroes, PyCliHero{in.agent, in.player, in.hero, in.a});
+        Join<PartyHeroAdded>(in, &PyParty::heroes, &PyCliHero::agent, PyCliHero{in.agent, in.player, in.hero, in.a});
     }
     static void On(const In::HeroLeave& in)
     {

@@ -60,6 +60,22 @@ TEST_F(PyCli, APartyIsSeenWhenItIsWhole)
     EXPECT_EQ(PyCliRosterGet({}).size(), 3u);
 }
 
+TEST_F(PyCli, WhoIsToldOfTwiceLeavesOnce)
+{
+    for (int i = 0; i < 2; ++i)
+    {
+        Receive(In::PartyPlayerAdd{.party = OWN, .player = ANA});
+        Receive(In::HeroJoin{.party = OWN, .player = PLAYER, .agent = HERO});
+    }
+    EXPECT_EQ(Events(), "PartyPlayerAdded PartyHeroAdded");
+    for (const PlayerId player : {MIRA, ANA})
+        Receive(In::PartyPlayerRemove{.party = OWN, .player = player});
+    Receive(In::HeroLeave{.party = OWN, .player = PLAYER, .agent = HERO});
+    EXPECT_EQ(PyCliRosterGet({}).size(), 1u);
+    PyCliLeaveParty();
+    EXPECT_FALSE(IsAnythingSent()) << "nobody is left whom one could leave";
+}
+
 TEST_F(PyCli, MarksAreThoseOfPlayers)
 {
     Receive(In::PartyPlayerAdd{.party = OWN, .player = ANA});
