@@ -464,6 +464,30 @@ TEST_F(GmViewTest, ASceneEndsAlsoForWhoeverLooksElsewhere)
     }
 }
 
+// Else the rest of the line would walk and use skills.
+TEST_F(GmViewTest, WhoeverWritesGoesOnAfterAScene)
+{
+    OpenView();
+    const FrameId chat = GmViewFind(GmChild::CHAT);
+    for (const auto& [before, after] : {std::pair{u"hel", u"lo"}, {u"", u"hello"}})
+    {
+        FrSendMessage(chat, GmChatQuickMsg{});
+        FrSendMessage(chat, GmChatFocusMsg{});
+        const FrameId box = FrGetKeyFocus();
+        m_user.Type(before);
+        m_server.Say(In::CinematicStartEmpty{});
+        for (int frame = 0; frame < 10; ++frame)
+            ShowFrame(0.1f);
+        m_user.Type(u"wasd");
+        m_server.Say(In::CinematicMayEnd{});
+        ShowFrame(0.1f);
+        m_user.Type(after);
+        EXPECT_EQ(CtlEditGetText(box), u"hello");
+        m_user.Key(KEY_ESCAPE);
+        ShowFrame(0.1f);
+    }
+}
+
 // An effect may lie on somebody twice.
 TEST_F(GmViewTest, TheCameraIsHighAsLongAsAnEffectWantsIt)
 {

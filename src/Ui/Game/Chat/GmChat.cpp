@@ -2,6 +2,7 @@
 
 #include "AgentView/AvApi.h"
 #include "Client/Chat/CtChat.h"
+#include "Client/Cinematic/CiCli.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ChatEvents.h"
@@ -145,7 +146,7 @@ public:
     {
         if (in.timer == LEFT_GUILD)
             SetGuild(false);
-        else if (!IsWriting())
+        else if (!IsWriting() && !CiCliIsRunning())     // the player writes on after a scene
         {
             Reveal(false);
             if (!FrIsAncestor(Frame(), FrGetHoverFrame()))     // else the player chooses a tab

@@ -340,7 +340,16 @@ private:
         return Child(GmChild::UNLOCK);
     }
     bool IsUnseen() const { return m_isHidden || m_isOpening || CiCliIsRunning(); }
-    void ShowAll(bool isShown) { GmViewShowFrom(GmChild::BOOK, isShown, GmHiddenBy::SCENE); }
+    // Whoever types in a window goes on there after the scene: his keys would act otherwise.
+    void ShowAll(bool isShown)
+    {
+        const FrameId focus = FrGetKeyFocus();
+        GmViewShowFrom(GmChild::BOOK, isShown, GmHiddenBy::SCENE);
+        if (isShown && focus == FrameId{})
+            FrSetKeyFocus(m_typedIn);
+        if (isShown || focus != FrameId{})
+            m_typedIn = isShown ? FrameId{} : focus;
+    }
     // Once, as soon as everything that it says is known and nothing else is shown.
     void ShowMapName()
     {
@@ -352,6 +361,7 @@ private:
     }
 
     AgentId m_person{};     // who was spoken to last
+    FrameId m_typedIn{};
     std::optional<Banner> m_banner;
     float m_rolledSeconds = 0;
     bool m_isNamed = false;
