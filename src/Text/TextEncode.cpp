@@ -24,14 +24,14 @@ void TextEncodeNumber(Words& words, uint32_t value)
     words.Append(std::span(first, std::end(digits)));
 }
 
-// Players' names and words must neither act as tags nor end the string early.
+// Players' names and words must neither act as tags, nor end the string early, nor keep it from being shown.
 void EncodeLiteral(Words& words, const char16_t* text)
 {
     for (; *text; ++text)
     {
         if (*text >= u'[' && *text <= u']')
             words.Append(u'\\');
-        words.Append(*text < STRING_CHAR_FIRST ? u' ' : *text);
+        words.Append(TextIsControl(*text) ? u' ' : *text);
     }
     words.Append(TERM_INTERMEDIATE);
 }

@@ -167,7 +167,9 @@ TEST_F(TextDecode, DeciphersWithTheKeyThatTheServerSends)
 TEST_F(TextDecode, NeverLetsThroughControlCharacters)
 {
     SetTexts(LANGUAGE_ENGLISH, {u"%str1%", u"two\nlines"});
-    EXPECT_EQ(Decode(Coded(0, {Lit1(u"a\rb")})), u"");
+    EXPECT_EQ(Decode(CodedText(u"\x100\x107"
+                               u"a\rb\x1")),
+              u"");
     EXPECT_EQ(Decode(Coded(1)), u"two\nlines");
 }
 

@@ -41,9 +41,9 @@ TEST_F(TextEncode, WritesNumbersAndParametersAsWords)
 
 TEST_F(TextEncode, PlayersTextNeverBreaksAString)
 {
-    const u16string coded(Coded(5, {Lit1(u"a\tb\nc\x1")}));
+    const u16string coded(Coded(5, {Lit1(u"a\tb\nc\x1\x1F")}));
     EXPECT_EQ(coded, u"\x105\x107"
-                     u"a b\nc \x1");
+                     u"a b\nc  \x1");
     EXPECT_TRUE(TextIsCoded(coded.c_str()));
 }
 
