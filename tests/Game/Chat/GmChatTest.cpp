@@ -174,6 +174,7 @@ protected:
     {
         FrDestroyChildren(FR_ROOT);
         CtChatExit();
+        GmPersonClear();
     }
 
     FrameId Message() const { return At(u"EditMessage"); }
@@ -481,6 +482,37 @@ TEST_F(GmChatWindowTest, WhoeverComesAndGoesWithinAMomentIsToldOfAsTheyAreAtItsE
     GmPersonUpdate(2);
     Settle();
     EXPECT_EQ(Read(At(u"Log")), "Mira is online. | Bram has gone offline.");
+}
+
+TEST_F(GmChatWindowTest, WhoeverComesAndGoesAllTheTimeFillsNoChat)
+{
+    constexpr auto IS_HERE = GmPersonNews::IS_HERE, HAS_GONE = GmPersonNews::HAS_GONE;
+    const auto pass = [&](int seconds)
+    {
+        while (seconds-- > 0)
+            GmPersonUpdate(1);
+        Settle();
+    };
+    for (int i = 0; i < 5; ++i)
+        for (const GmPersonNews news : {IS_HERE, HAS_GONE})
+        {
+            GmPersonSetThirdName(news, u"Mira", u"Mira");
+            pass(3);
+        }
+    EXPECT_EQ(Read(At(u"Log")), "Mira is online.");
+    pass(30);
+    EXPECT_EQ(Read(At(u"Log")), "Mira is online. | Mira has gone offline.") << "the last news counts";
+}
+
+// The list forgets them before the line comes.
+TEST_F(GmChatWindowTest, NobodyIsToldOfStrangers)
+{
+    GmPersonSetOtherName(GmPersonNews::IS_HERE, u"Mira", u"Mira");
+    GmPersonSetThirdName(GmPersonNews::IS_HERE, u"Bram", u"Bram");
+    GmPersonForgetStrangers();
+    GmPersonUpdate(2);
+    Settle();
+    EXPECT_EQ(Read(At(u"Log")), "Bram is online.") << "a guild mate";
 }
 
 TEST_F(GmChatTest, NobodyReadsWhatBelongsToAnotherAccount)

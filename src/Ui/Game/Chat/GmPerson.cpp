@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "Client/Chat/CommCli.h"
+#include "Client/Friend/Friend.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 
@@ -11,7 +12,7 @@
 
 namespace
 {
-constexpr float MOMENT = 2;     // seconds
+constexpr float MOMENT = 2, SILENCE = 30;     // seconds; between two lines about the same person
 
 struct Notice
 {
@@ -20,6 +21,15 @@ struct Notice
     float left = MOMENT;
 };
 std::vector<Notice> s_notices;
+
+struct Told
+{
+    std::u16string person;
+    GmPersonNews news;
+    float left = SILENCE;
+};
+std::vector<Told> s_told;     // lately
+
 const GmForgets s_forgets(GmPersonClear);
 
 bool IsSame(const std::u16string& a, const std::u16string& b)
@@ -62,6 +72,21 @@ void Announce(const Notice& notice)
     CommCliShowText(CHAT_GAME, notice.news == GmPersonNews::IS_HERE ? CodedText{TEXT_IS_HERE, person}
                                                                     : CodedText{TEXT_HAS_GONE, person});
 }
+
+// Whoever was told of lately has to wait, and is no news if he is as he was then. Answers whether the notice is done with.
+bool TellOrWait(Notice& notice)
+{
+    const auto told =
+        std::ranges::find_if(s_told, [&](const Told& each) { return IsSame(each.person, notice.person); });
+    if (told != s_told.end())
+    {
+        notice.left = told->left;
+        return told->news == notice.news;
+    }
+    Announce(notice);
+    s_told.push_back({notice.person, notice.news});
+    return true;
+}
 }
 
 void GmPersonSetOtherName(GmPersonNews news, const char16_t* person, const char16_t* name)
@@ -78,18 +103,28 @@ void GmPersonSetThirdName(GmPersonNews news, const char16_t* person, const char1
 
 void GmPersonUpdate(float seconds)
 {
-    for (Notice& notice : s_notices)
-        notice.left -= seconds;
-    // They stand in the order of their ends.
-    while (!s_notices.empty() && s_notices.front().left <= 0)
+    for (Told& told : s_told)
+        told.left -= seconds;
+    std::erase_if(s_told, [](const Told& told) { return told.left <= 0; });
+    for (size_t i = 0; i < s_notices.size();)
+        if ((s_notices[i].left -= seconds) <= 0 && TellOrWait(s_notices[i]))
+            s_notices.erase(s_notices.begin() + static_cast<ptrdiff_t>(i));
+        else
+            ++i;
+}
+
+void GmPersonForgetStrangers()
+{
+    const auto isStranger = [](const Notice& notice)
     {
-        const Notice notice = std::move(s_notices.front());
-        s_notices.erase(s_notices.begin());
-        Announce(notice);
-    }
+        const FriendEntry* entry = FriendListFind(notice.other.c_str());
+        return notice.third.empty() && !(entry && entry->kind == FriendKind::FRIEND);
+    };
+    std::erase_if(s_notices, isStranger);
 }
 
 void GmPersonClear()
 {
     s_notices.clear();
+    s_told.clear();
 }

@@ -1,4 +1,5 @@
-// News of friends and guild members for the chat: what is learned about somebody within a moment becomes one line.
+// News of friends and guild members for the chat: what is learned about somebody within a moment becomes one line, and
+// whoever comes and goes all the time fills no chat.
 #pragma once
 
 #include "Base/rtl/Types.h"
@@ -13,5 +14,6 @@ enum class GmPersonNews : uint32_t
 void GmPersonSetOtherName(GmPersonNews news, const char16_t* person, const char16_t* name);
 void GmPersonSetThirdName(GmPersonNews news, const char16_t* person, const char16_t* name);
 
+void GmPersonForgetStrangers();     // who are on no list of friends any more
 void GmPersonUpdate(float seconds);
 void GmPersonClear();

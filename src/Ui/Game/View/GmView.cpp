@@ -196,6 +196,7 @@ public:
     void HearFeature(const FeatureChanged& in);
     void Whisper(const WhisperWanted& in) { FrSendMessage(Child(uint32_t(GmChild::CHAT)), GmChatWhisperMsg{in.name}); }
     void HearFriend(const FriendChanged& in);
+    void LoseFriend() { GmPersonForgetStrangers(); }
     void HearMember(const GuildMemberChanged& in);
     void Update(const FrTickMsg& in) { GmPersonUpdate(in.seconds); }
 
@@ -388,7 +389,7 @@ void GmView::HearFriend(const FriendChanged& in)
     const FriendEntry& entry = *in.entry;
     const auto before = FriendStatus(in.oldStatus);
     if (entry.kind != FriendKind::FRIEND)
-        return;
+        return LoseFriend();
     if (before == FriendStatus::OFFLINE && entry.status != FriendStatus::OFFLINE)
         GmPersonSetOtherName(GmPersonNews::IS_HERE, entry.character, entry.name);
     else if (before != FriendStatus::OFFLINE && before != FriendStatus::UNKNOWN &&
@@ -482,6 +483,7 @@ constexpr FrRow<GmView> ROWS[] = {
     FrHear<FeatureChanged, &GmView::HearFeature>,
     FrHear<WhisperWanted, &GmView::Whisper>,
     FrHear<FriendChanged, &GmView::HearFriend>,
+    FrHear<FriendRemoved, &GmView::LoseFriend>,
     FrHear<GuildMemberChanged, &GmView::HearMember>,
     FrHear<ServerSilence, &GmView::HearSilence>,
     FrHear<FrTickMsg, &GmView::Update>,
