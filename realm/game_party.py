@@ -14,6 +14,7 @@ from texts import (TEXT_DECLINES, TEXT_FIGHTS_FOR_OTHER_TEAM, TEXT_HAS_LEFT_PART
                    TEXT_PARTY_IS_INVITED, TEXT_PARTY_IS_LEAVING, TEXT_STAYS_OUT_OF_BATTLES, TEXT_YOU_LEAD_PARTY)
 from wire import fill
 from words import ChatChannel, PartyPlayerFlags, PartyResult
+from world import MOST_HEARD
 
 MOST = 8
 FOE_EXPERIENCE = 100        # for each player of the party that has beaten it
@@ -518,12 +519,12 @@ class Parties(Person):
 
     @answers('PartyCancelStart')
     async def cancel_start(self):
-        """The others hear who doesn't want to."""
+        """The others hear who doesn't want to, but not again and again: who leads them could begin anew each time."""
         if self.party and self.party.start:         # else somebody was faster
             self.party.end_start()
-            for player in self.party.players:
-                if player is not self:
-                    player.notify(TEXT_DECLINES, self.name)
+            others = [player for player in self.party.players if player is not self]
+            for player in others if others and self.ticket.account.takes_attention(MOST_HEARD, 'declined_until') else ():
+                player.notify(TEXT_DECLINES, self.name)
         self.send('PartyCancelResult', PartyResult.DONE)
 
     @answers('PartyAddHenchman')

@@ -215,7 +215,8 @@ class Guild:
 
 
 class Account:
-    heard_until = told_until = 0.0      # others read for so long what its characters say, or what is told of them, by time.monotonic()
+    # Others read for so long what its characters say, or what is told of them, or that they decline, by time.monotonic().
+    heard_until = told_until = declined_until = 0.0
 
     def __init__(self, name='', password='', character=(), region=AccountRegion.JAPAN, agreed=None, confirmed=True, card=False,
                  banned=0, reason=0, slots=4, renames=0, offers=0):

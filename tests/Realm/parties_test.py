@@ -51,6 +51,16 @@ class Parties(PlayersTest):
                         await player.cancel_start()
             self.assertLessEqual(len(self.friend.take("TextNoticeEnd")), expected)
 
+    async def test_who_leads_keeps_no_notice_on_the_screens_of_others(self):
+        """By beginning anew as soon as one has gone."""
+        self.hero.party.absorb(self.friend.party)
+        now = time.monotonic()
+        for seconds in range(0, 120, 6):
+            with unittest.mock.patch("time.monotonic", lambda seconds=seconds: now + seconds):
+                await self.hero.enter_any(0)
+                await self.hero.cancel_start()
+        self.assertIn(len(self.friend.take("TextNoticeEnd")), range(1, 5))
+
     async def test_who_is_ready_stays_so_when_the_party_joins_another_one(self):
         await self.friend.set_ready(True)
         self.hero.party.absorb(self.friend.party)
