@@ -110,6 +110,7 @@ struct WaitParam
 {
     GcEvent event;
     GcKind kind;
+    CodedText text;
 };
 
 class Wait : public CtlInstance
@@ -117,10 +118,12 @@ class Wait : public CtlInstance
 public:
     void Create(const FrCreateMsg& in)
     {
-        m_for = in.Get<WaitParam>();
+        const auto& param = in.Get<WaitParam>();
+        m_event = param.event;
+        m_kind = param.kind;
         FrIgnoreMouse(Frame());
         FrEnable(FrGetParent(Frame()), false);
-        FrCreate(Frame(), {.id = BOX, .proc = &DlgNetCancelProc});
+        FrSendMessage(FrCreate(Frame(), {.id = BOX, .proc = &DlgNetCancelProc}), DlgMsgTextMsg{param.text});
     }
     void Release()
     {
@@ -131,7 +134,7 @@ public:
     void GiveUp()
     {
         FrEnable(Child(BOX), false);     // until the request tells that it has ended
-        GcCancelRequests(m_for.kind);
+        GcCancelRequests(m_kind);
     }
     void Hear(const FrAppMsg& in);
     void CloseError() { Fail(false); }
@@ -148,14 +151,15 @@ private:
     }
     void Fail(bool wantsAgain) { Finish(UiWaitFailed{m_result, wantsAgain}); }
 
-    WaitParam m_for{};
+    GcEvent m_event{};
+    GcKind m_kind{};
     uint32_t m_result = GC_PENDING;
     bool m_isWaiting = true;
 };
 
 void Wait::Hear(const FrAppMsg& in)
 {
-    if (in.event->code != static_cast<uint32_t>(m_for.event) || m_result != GC_PENDING)
+    if (in.event->code != static_cast<uint32_t>(m_event) || m_result != GC_PENDING)
         return;
     m_result = UiFailure(in.event).Result();
     if (m_result == GC_SUCCESS)
@@ -182,8 +186,8 @@ constexpr FrRow<Wait> WAIT_ROWS[] = {
 constinit const FrClass WaitProc = {.rows = WAIT_ROWS};
 }
 
-FrameId UiWaitFor(FrameId waiting, uint32_t child, GcEvent event, GcKind kind)
+FrameId UiWaitFor(FrameId waiting, uint32_t child, GcEvent event, GcKind kind, CodedText text)
 {
     FrDestroy(FrGetChild(waiting, child));
-    return FrCreate(waiting, {.id = child, .proc = &WaitProc, .parameter = WaitParam{event, kind}});
+    return FrCreate(waiting, {.id = child, .proc = &WaitProc, .parameter = WaitParam{event, kind, text}});
 }

@@ -29,8 +29,9 @@ FR_MESSAGE(6, UiAnswered, bool yes; bool isCancelled; bool isChecked;);     // E
 // --- Waiting:  UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER)  before the request ---
 
 // The window is disabled until the event comes. After three seconds the box shows itself, with a button that cancels the
-// requests of that kind. A failure is told in words before the window hears of it.
-FrameId UiWaitFor(FrameId waiting, uint32_t child, GcEvent event, GcKind kind);
+// requests of that kind; what the server has heard of a change it makes all the same, and TEXT_WAIT_CANCEL_MAY_FAIL says so. A
+// failure is told in words before the window hears of it.
+FrameId UiWaitFor(FrameId waiting, uint32_t child, GcEvent event, GcKind kind, CodedText text = TEXT_PLEASE_WAIT);
 
 // A success.
 FR_MESSAGE(

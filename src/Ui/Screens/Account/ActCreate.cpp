@@ -225,7 +225,7 @@ void ActCreate::CreateAccount()
 {
     ActLoginCredentials credentials;
     FrSendMessage(Child(EMAIL_PAGE), ActCrEmailGetMsg{&credentials});
-    UiWaitFor(Frame(), WAIT, GcEvent::CREATE_ACCOUNT, GcKind::CREATE_ACCOUNT);
+    UiWaitFor(Frame(), WAIT, GcEvent::CREATE_ACCOUNT, GcKind::CREATE_ACCOUNT, TEXT_WAIT_CANCEL_MAY_FAIL);
     GcRequestCreateAccount(credentials.account, credentials.password, u"");
 }
 

@@ -188,7 +188,8 @@ void ChangeEmail::Submit()
     }
     char16_t password[GC_PASSWORD_SIZE];
     ActCopyText(Child(PASSWORD), password);
-    UiWaitFor(Frame(), EMAIL_WAIT, GcEvent::CHANGE_ACCOUNT_NAME, GcKind::CHANGE_ACCOUNT_NAME);
+    UiWaitFor(Frame(), EMAIL_WAIT, GcEvent::CHANGE_ACCOUNT_NAME, GcKind::CHANGE_ACCOUNT_NAME,
+              TEXT_WAIT_CANCEL_MAY_FAIL);
     GcRequestChangeAccountName(email.c_str(), password);
     MemWipe(password, sizeof password);
 }

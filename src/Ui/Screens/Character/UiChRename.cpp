@@ -100,7 +100,7 @@ public:
     void Check() { FrEnable(Child(RENAME), HasNewName(Child(NEW_NAME))); }
     void Rename()
     {
-        UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER);
+        UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER, GcKind::RENAME_CHARACTER, TEXT_WAIT_CANCEL_MAY_FAIL);
         GcRequestRenameCharacter(m_name.c_str(), NewName(Child(NEW_NAME)).c_str());
     }
     void RenameAgain(const UiWaitFailed& in)
@@ -189,7 +189,7 @@ public:
     }
     void Rename()
     {
-        UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER_2, GcKind::RENAME_CHARACTER);
+        UiWaitFor(Frame(), WAIT, GcEvent::RENAME_CHARACTER_2, GcKind::RENAME_CHARACTER, TEXT_WAIT_CANCEL_MAY_FAIL);
         GcRequestRenameCharacterAlt(m_name.c_str(), NewName(Child(PAID_NEW_NAME)).c_str());
     }
     void RenameAgain(const UiWaitFailed& in)

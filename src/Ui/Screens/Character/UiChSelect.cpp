@@ -492,7 +492,7 @@ void UiChSelect::OpenDialog(uint32_t child, const FrClass& proc)
 void UiChSelect::Delete(const UiChDeleteWanted& in)
 {
     m_deleted = in.name;
-    UiWaitFor(Frame(), DELETE_WAIT, GcEvent::CHARACTER_FLAG, GcKind::CHARACTER_FLAG);
+    UiWaitFor(Frame(), DELETE_WAIT, GcEvent::CHARACTER_FLAG, GcKind::CHARACTER_FLAG, TEXT_WAIT_CANCEL_MAY_FAIL);
     GcRequestCharacterFlag(m_deleted.c_str());
 }
 

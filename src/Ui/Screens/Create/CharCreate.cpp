@@ -209,7 +209,8 @@ void CharCreate::Submit()
     const std::u16string name = Name();
     EnableAll(false);
     FrDestroy(Child(CREATE_WAIT));
-    FrCreate(Frame(), {.id = CREATE_WAIT, .proc = &DlgNetCancelProc});
+    FrSendMessage(FrCreate(Frame(), {.id = CREATE_WAIT, .proc = &DlgNetCancelProc}),
+                  DlgMsgTextMsg{TEXT_WAIT_CANCEL_MAY_FAIL});
     m_isAsked = true;
     MsCliSendCreateCharacter(name.c_str(), block);
 }
