@@ -1,6 +1,7 @@
 #include "Ui/Screens/Create/CharCreate.h"
 
 #include "Events/MissionEvents.h"
+#include "Events/ShellEvents.h"
 #include "Net/Client/GcAccount.h"
 #include "Shell/ShellFixture.h"
 #include "Ui/Screens/Create/CrContext.h"
@@ -69,6 +70,15 @@ TEST_F(CharCreateTest, NoNewCharacterTakesThePlaceOfAnotherOneOfTheAccount)
     Settle();
     EXPECT_TRUE(FrIsVisible(At(WAIT)));
     GcGetAccount().characters.Clear();
+}
+
+// It would lead to the log-in.
+TEST_F(CharCreateTest, ACharacterThatNobodyWantedIsNotPlayed)
+{
+    GamePost(CharacterCreated{.name = u"Somebody"});
+    Settle();
+    EXPECT_TRUE(FrIsEnabled(At(u"StateCreate")));
+    EXPECT_FALSE(GamePost(IsPlayAsked{}).answer);
 }
 
 // Else a server that repeats itself by the thousand leaves the player waiting for minutes, and fills the memory.

@@ -218,6 +218,8 @@ void CharCreate::Submit()
 // The character exists from now on, and has its place.
 void CharCreate::OnCreated(const CharacterCreated& in)
 {
+    if (!m_isAsked || m_isPlayAsked)
+        return;     // a server may say it of nobody, or twice
     const std::u16string name = in.name;
     const GcCharacterSummary known = GcGetCharacterByName(name.c_str());
     if (known.name[0] && !known.flag && name != Name())
