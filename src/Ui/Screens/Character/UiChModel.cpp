@@ -26,6 +26,7 @@ struct UiChModel
     float seconds = 0;      // since the movement began
     float duration = 0;     // of the movement
     bool startsAnywhere = false;
+    bool isWanted = false;
 
     HModel Model() const { return made.model.get(); }
     HCompositePlayer Composite() const { return made.composite.get(); }
@@ -72,6 +73,16 @@ UiChFigure UiChModelCreate()
     for (const auto& [row, id] : ROWS)
         figure->rows[row] = {ModelSequenceId{id}};
     return figure;
+}
+
+void UiChModelWant(const UiChFigure& figure)
+{
+    figure->isWanted = true;
+}
+
+bool UiChModelIsWanted(const UiChFigure& figure)
+{
+    return figure->isWanted;
 }
 
 // --- How it looks ---

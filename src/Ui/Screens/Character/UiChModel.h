@@ -19,6 +19,10 @@ struct UiChModel;
 using UiChFigure = std::shared_ptr<UiChModel>;
 UiChFigure UiChModelCreate();
 
+// Who is seen is dressed first: that takes a while, and a server may name hundreds.
+void UiChModelWant(const UiChFigure& figure);
+bool UiChModelIsWanted(const UiChFigure& figure);
+
 // --- How it looks ---
 
 void UiChModelSetAppearance(const UiChFigure& figure, uint32_t appearance);     // a character's data word

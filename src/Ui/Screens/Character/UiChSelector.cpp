@@ -187,6 +187,7 @@ void UiChSelector::Update()
         const auto card = static_cast<uint32_t>(i);
         if (!slot.figure || !FrSendMessage(Child(CARDS), CardSelectIsCardOnPath{card, false}).isOnPath)
             continue;
+        UiChModelWant(slot.figure);
         const std::optional<UiChPlace> head = UiChModelQueryLink(slot.figure, MODEL_HEAD);
         const Vec3 target = (head ? head->position : USUAL_HEAD) + TO_FACE;
         m_lastPortrait = (m_lastPortrait + 1) % POSITIONS;

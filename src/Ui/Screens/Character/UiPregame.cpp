@@ -97,7 +97,8 @@ struct Slot
 {
     UiChFigure figure;     // none: the place is free
     std::u16string name;
-    std::optional<CharSummary> waitsFor;     // whose clothes haven't arrived
+    std::optional<GcCharacterSummary> undressed;     // who is to be seen as soon as somebody looks
+    std::optional<CharSummary> waitsFor;             // whose clothes haven't arrived
 };
 constexpr int32_t NOBODY = -1;
 
@@ -219,7 +220,7 @@ private:
             FrameFigure();
     }
     void PlaceFigure(const UiChFigure& figure);
-    void DressSlot(Slot& slot, const GcCharacterSummary& character);
+    void DressSlot(Slot& slot);
     void ShowLogin(const char16_t* account);
 
     std::unique_ptr<UiPregameScene> m_scene;
@@ -423,6 +424,8 @@ int32_t UiPregame::Find(const char16_t* name) const
 void UiPregame::Choose(int32_t slot)
 {
     m_chosen = slot;
+    if (FigureAt(slot))
+        DressSlot(m_slots[static_cast<size_t>(slot)]);
     if (const UiChFigure figure = Shown())
         m_scene->SetScale(UiChModelGetScale(figure));
     FrameFigure();
@@ -458,7 +461,7 @@ void UiPregame::AddToList(const UiChListed& in)
     }
     slot.figure = in.figure;
     slot.name = in.character->name;
-    DressSlot(slot, *in.character);
+    slot.undressed = *in.character;
 }
 
 void UiPregame::PlaceFigure(const UiChFigure& figure)
@@ -467,8 +470,11 @@ void UiPregame::PlaceFigure(const UiChFigure& figure)
     UiChModelRequestRandomStart(figure);
 }
 
-void UiPregame::DressSlot(Slot& slot, const GcCharacterSummary& character)
+void UiPregame::DressSlot(Slot& slot)
 {
+    if (!slot.undressed)
+        return;
+    const GcCharacterSummary character = *std::exchange(slot.undressed, std::nullopt);
     PlaceFigure(slot.figure);
     const std::optional<UiChLoaded> loaded = UiChSummaryLoad(UiChSummaryRecord(character));
     if (!loaded)
@@ -552,9 +558,13 @@ void UiPregame::Update(const FrRenderMsg& in)
     CompositeProcessPending();
     ModelAdvanceTime(in.seconds);
     PostProcUpdate(in.seconds);
-    for (const Slot& slot : m_slots)
+    for (Slot& slot : m_slots)
         if (slot.figure)
+        {
+            if (UiChModelIsWanted(slot.figure))
+                DressSlot(slot);
             UiChModelAnimate(slot.figure, in.seconds);
+        }
     if (m_new.figure)
         UiChModelAnimate(m_new.figure, in.seconds);
 }
