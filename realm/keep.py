@@ -5,6 +5,7 @@ import contextlib
 import fcntl
 import gc
 import itertools
+import json
 import os
 import signal
 import time
@@ -67,6 +68,10 @@ class Keeper:
         gc.disable()                        # it would look through all that has been read so far, again and again
         try:
             self.take_over(*ledger.read(text, strays))
+        except json.JSONDecodeError as reason:
+            self.tell_mistyped(reason.doc[:reason.pos], reason.msg)
+        except UnicodeDecodeError as reason:
+            self.tell_mistyped(reason.object[:reason.start].decode(), 'no UTF-8')
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())
@@ -77,12 +82,20 @@ class Keeper:
             gc.freeze()                     # most of it stays as long as the realm, which would stand still for each look through it
             gc.enable()
 
+    def tell_mistyped(self, sound, reason):
+        """Whoever has forgotten a comma mends it: nobody begins anew for that."""
+        line, last = sound.rstrip().count('\n') + 1, sound.rstrip()[-30:]
+        raise SystemExit(f'{self.path} is mistyped in line {line}, behind "{last}": {reason}. Mend it, or move it away: then all begin anew')
+
     def leave_out(self, strays, text):
         """Who plays on keeps the file, so there is a copy for whoever mends the rest."""
         if strays:
             aside = self.find_place_aside()
-            with open(aside, 'xb', opener=open_private) as file:
-                file.write(text)
+            try:
+                os.link(self.path, aside)           # needs no room, and the next file takes only the other one's place
+            except OSError:                         # not on every disk
+                with open(aside, 'xb', opener=open_private) as file:
+                    file.write(text)
             for stray in strays:
                 warn(f'This can\'t be read, so it is left out. It is kept in {aside}: {stray}')
 
@@ -203,6 +216,8 @@ class Keeper:
         if not os.fstat(self.lock.fileno()).st_nlink:
             if self.lock_path.exists():
                 raise OSError(f'the files were deleted, and {self.path} belongs to another realm now')
+            with contextlib.suppress(OSError):      # with what is around it, as somebody who wants nothing of all that may have done
+                self.path.parent.mkdir(mode=0o700)
             deleted, self.lock = self.lock, self.take_lock('x')
             return deleted.close()
         lock = Path(f'/proc/self/fd/{self.lock.fileno()}')

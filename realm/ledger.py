@@ -6,6 +6,7 @@ ones, too.
 """
 
 import io
+import itertools
 import json
 import pickle
 from functools import cache, cached_property
@@ -58,12 +59,24 @@ class Record:
 
 
 def check_value(value, plain):
-    """Somebody may have typed another one."""
-    is_number, types = isinstance(plain, int), list if isinstance(plain, tuple) else type(plain)
-    is_right = isinstance(value, int) and 0 <= value < 1 << 32 if is_number else plain is None or isinstance(value, types)
-    if not is_right:
+    """Somebody may have typed another one. A tuple is a row of different things; in lists and dictionaries all are like the first."""
+    is_row = isinstance(plain, tuple) and len(plain) > 0
+    if isinstance(plain, int):
+        is_right = isinstance(value, int) and min(plain, 0) <= value < 1 << 32
+    else:
+        is_right = plain is None or isinstance(value, (list, tuple) if isinstance(plain, tuple) else type(plain))
+    if not is_right or is_row and len(value) != len(plain):
         raise ValueError(f'{encode(value)} can\'t stand where others have something like {encode(plain)}')
+    if isinstance(plain, (list, tuple, dict)) and plain:
+        examples = plain if is_row else itertools.repeat(next(iter(plain.values() if isinstance(plain, dict) else plain)))
+        for part, example in zip(value.values() if isinstance(value, dict) else value, examples):
+            check_value(part, example)
     return value
+
+
+def like(example, read=lambda value: value):
+    """For what somebody new has nothing of, and what isn't written as it is."""
+    return lambda value: read(check_value(value, example))
 
 
 def by_number(read=None):
@@ -72,7 +85,7 @@ def by_number(read=None):
 
 
 def read_rows(rows):
-    return [tuple(row) if isinstance(row, list) else row for row in rows]
+    return [*map(tuple, rows)]
 
 
 def read_described(described):
@@ -109,9 +122,16 @@ def write_item(item):
     return {name: value for name, value in ITEM.write(item).items() if value != PLAIN_ITEM.get(name)}
 
 
+@cache
+def make_plain_kind(make):
+    return make('', 0, 0)
+
+
 def make_kind(described):
     record = MATCH_KIND if 'row' in described else KIND
-    values = {attribute: described[name] for name, (attribute, _) in record.fields.items() if name in described}
+    plain = vars(make_plain_kind(record.make))
+    values = {attribute: check_value(described[name], plain[attribute])
+              for name, (attribute, _) in record.fields.items() if name in described}
     return record.make(**{name: tuple(value) if isinstance(value, list) else value for name, value in values.items()})
 
 
@@ -143,7 +163,8 @@ def read_inventory(written):
     inventory.containers = {}
     for each in written['containers']:
         bag = each['bag'] and ITEM.read(each['bag'])
-        container = inventory.containers[each['id']] = Container(each['id'], each['kind'], each['position'], each['size'], bag)
+        number, *others = (check_value(each[name], 0) for name in ('id', 'kind', 'position', 'size'))
+        container = inventory.containers[number] = Container(number, *others, bag)
         for slot, item in each['items'].items():
             item = container.slots[int(slot)] = ITEM.read(item)
             item.container, item.slot = container, int(slot)
@@ -156,8 +177,9 @@ def read_inventory(written):
 SAME = None, None
 BYTES = lambda value: bytes(value).hex(), bytes.fromhex
 SET = sorted, lambda values: {*map(int, values)}
-ROWS = None, read_rows
-NUMBERED = None, by_number()
+NUMBERS, NAMES = (None, like([0])), (None, like(['']))
+PAIRS = None, like([(0, 0)], read_rows)
+NUMBERED = None, like({'': 0}, by_number())
 INVENTORY = write_inventory, read_inventory
 KIND_FIELDS = 'name file type value slots dye flags material upgrades kit book pages page part gives teaches called damage armor'
 
@@ -174,33 +196,44 @@ PLAIN_ITEM = {name: value for name, value in ITEM.write(ITEM.make()).items() if 
 
 CHARACTER = Record(
     lambda: Character(''),
-    ('name described map profession secondary_profession level chapter appearance owns gold skills status experience skill_points '
-     'earned_points followed title company pet left_at town on_mission wins streak visibility captured', *SAME),
+    ('name described map profession secondary_profession level chapter appearance gold status experience skill_points earned_points '
+     'followed title pet left_at town on_mission wins streak visibility', *SAME),
+    ('skills company captured', *NUMBERS),
+    ('owns', *NAMES),
     ('block summary preferences', *BYTES),
     ('books', *SET),
-    ('items bar henchmen', *ROWS),
-    ('ranks quests deeds unused hero_bars hero_professions', *NUMBERED),
+    ('items bar', *PAIRS),
+    ('henchmen', None, like([('', 0, 0, 0)], read_rows)),
+    ('ranks quests deeds unused hero_professions', *NUMBERED),
+    ('hero_bars', None, like({'': [0]}, by_number())),
     ('seen', lambda maps: {map: f'{cells:x}' for map, cells in maps.items()}, by_number(lambda cells: int(cells, 16))),
     ('modes', lambda modes: [(*ally, mode) for ally, mode in modes.items()],
-     lambda modes: {(hero, is_pet): mode for hero, is_pet, mode in modes}),
+     like([(0, False, 0)], lambda modes: {(hero, is_pet): mode for hero, is_pet, mode in modes})),
     ('inventory', *INVENTORY),
     ('hero_gear', lambda gear: {hero: write_inventory(each) for hero, each in gear.items()}, by_number(read_inventory)))
 
 ACCOUNT = Record(
     Account,
-    ('name region agreed confirmed card banned reason slots renames renamed offers played personal_data friends ignored_by', *SAME),
+    ('name region confirmed card banned reason slots renames renamed offers played personal_data', *SAME),
+    ('agreed', None, lambda version: version if version is None else check_value(version, 0)),
+    ('friends', None, like({'': 0})),
+    ('ignored_by', *NAMES),
     ('described', None, read_described),
     ('credential block settings', *BYTES),
     ('skills improvements', *SET),
-    ('mercenaries style_changes', *NUMBERED),
+    ('style_changes', *NUMBERED),
+    ('mercenaries', None, like({'': ''}, by_number())),
     ('characters', lambda characters: [*map(CHARACTER.write, characters)], lambda characters: [*map(CHARACTER.read, characters)]),
     ('left', *INVENTORY))
 
 GUILD = Record(
     lambda: Guild('', ''),
-    ('name described tag emblem members message author invited holds hall', *SAME),
+    ('name described tag emblem message author hall', *SAME),
+    ('members', None, like({'': 0})),
+    ('invited', None, like({'': ''})),
+    ('holds', *NUMBERS),
     ('guid', *BYTES),
-    ('news', *ROWS),
+    ('news', None, like([(0, '')], read_rows)),
     ('victories', *NUMBERED),
     ('allies asked', lambda guilds: [guild.guid.hex() for guild in guilds], None))     # until all are read
 

@@ -176,7 +176,7 @@ class Kept(unittest.TestCase):
             (guild, dict(
                 guid=bytes(range(2, 18)), name="Cords", tag="Cord", emblem=(7, 6, 5, 4, 3, 2, 1),
                 members={"Heroine": 5, "Foe": 2}, message="Welcome", author="Heroine", invited={"Friend": "Heroine"},
-                news=["Founded"], holds=(1,), hall=5, allies=[guild, ally], asked=[ally], victories={1000: 3})),
+                news=[(45336, "Founder")], holds=(1,), hall=5, allies=[guild, ally], asked=[ally], victories={1000: 3})),
         ]
         inventory.wear_or_carry(worn)
         inventory.wear_or_carry(Item(KINDS["pouch"]))
@@ -404,7 +404,7 @@ class Kept(unittest.TestCase):
 
         trap, account = self.folder / "trap", ACCOUNT.write(Account("stray@example.test"))
         bare = account | {"left": account["left"] | {"containers": []}}
-        strays = b"damaged", pickle.dumps(([Trap()], [], [])), *(json.dumps(text).encode() for text in (
+        strays = b"\x80damaged", pickle.dumps(([Trap()], [], [])), *(json.dumps(text).encode() for text in (
             {"form": 1, "kinds": [], "accounts": [account], "guilds": [], "described": [{"tag": "nameless"}]},
             {"form": 1, "kinds": [], "accounts": [bare], "guilds": [], "described": []},
             {"form": 1000, "kinds": [], "accounts": [account], "guilds": [], "described": []}))
@@ -417,6 +417,20 @@ class Kept(unittest.TestCase):
                 self.assertEqual(self.path.with_name(f"players.unreadable-{number}").read_bytes(), stray)
                 self.end(keeper)
         self.assertFalse(trap.exists())
+
+    def test_who_forgets_a_comma_reads_where(self):
+        """And nobody begins anew because of it."""
+        self.end(self.begin()[1])
+        sound = self.path.read_bytes()
+        line = next(number for number, line in enumerate(sound.splitlines(), 1) if b'"tester@example.test"' in line)
+        for former, new in (b"},\n", b"}\n"), (b"},\n", b"},,\n"), (b"tester@", b"t\xe9ster@"):
+            with self.subTest(new):
+                head, account = sound[:sound.index(b'"tester@')], sound[sound.index(b'"tester@'):]
+                self.path.write_bytes(head + account.replace(former, new, 1))
+                before = self.path.read_bytes()
+                with self.assertRaisesRegex(SystemExit, f"mistyped in line {line}, behind"):
+                    self.begin()
+                self.assertEqual(self.path.read_bytes(), before)
 
     def test_who_mistypes_one_account_harms_no_other(self):
         """And reads where that was."""
@@ -431,6 +445,12 @@ class Kept(unittest.TestCase):
                 (["slots"], 70000, "ada@example.test: "), (["name"], 5, '5, "name": '), (["described"], None, '"described": null'),
                 (["skills"], ["Lance"], '"skills": .*Lance'), (["characters", 0, "level"], None, '"characters", Ada, "level": null'),
                 (["characters", 0, "name"], "Ada of the long name", "ada@example.test: a text of 20"),
+                (["friends"], {"Bea": "friend"}, '"friends": "friend" can\'t'), (["mercenaries"], {"28": 4}, '"mercenaries": 4 can\'t'),
+                (["characters", 0, "bar"], [[1, 0], [2]], 'Ada, "bar": \\[2\\] can\'t'),
+                (["characters", 0, "hero_bars"], {"4": [1, "x"]}, 'Ada, "hero_bars": "x" can\'t'),
+                (["characters", 0, "inventory", "containers", 0, "position"], "left", 'Ada, "inventory": "left" can\'t'),
+                (["characters", 0, "inventory", "containers", 0, "items"], {"0": {"kind": {"name": "Sword", "file": "x", "type": 1}}},
+                 'Ada, "inventory".*"x" can\'t'),
                 (["characters", 0, "inventory", "gold"], "100", '"characters", Ada, "inventory": "100"'),
                 (["characters", 0, "inventory", "containers", 0, "items"], {"0": {"kind": "blde"}}, "there is no 'blde'")):
             changed = copy.deepcopy(text)
@@ -448,6 +468,20 @@ class Kept(unittest.TestCase):
                 self.assertEqual((world.find_account("ada@example.test"), world.find_character("Bea").name), (None, "Bea"))
                 self.end(keeper)
                 warn.assert_called_once()
+
+    def test_who_mistypes_an_account_plays_on_a_full_disk(self):
+        self.end(self.begin()[1])
+        mistyped = self.path.read_bytes().replace(b'"slots": 4', b'"slots": "four"', 1)
+        self.path.write_bytes(mistyped)
+        most = resource.getrlimit(resource.RLIMIT_FSIZE)
+        resource.setrlimit(resource.RLIMIT_FSIZE, (len(mistyped) // 2, most[1]))
+        try:
+            keeper = self.begin()[1]
+        finally:
+            resource.setrlimit(resource.RLIMIT_FSIZE, most)
+        self.end(keeper)
+        self.assertNotEqual(self.path.read_bytes(), mistyped)
+        self.assertEqual(self.path.with_name("players.unreadable-1").read_bytes(), mistyped)
 
     def test_what_cannot_be_opened_stays(self):
         """Its owner gives the rights back, say. Nobody waits for a pipe."""
@@ -493,6 +527,21 @@ class Kept(unittest.TestCase):
             warn.assert_called_once()
             self.assertIn(str(folder / "players"), *warn.call_args.args)
 
+    def test_what_is_deleted_with_its_folder_is_written_anew(self):
+        """But not with all that was around that."""
+        self.path = self.folder / "project/realm/players"
+        world, keeper = self.begin()
+        keeper.save()
+        shutil.rmtree(self.path.parent)
+        keeper.save()
+        self.assertTrue(keeper.is_kept)
+        self.end(keeper)
+        again, keeper = self.begin()
+        self.assertEqual(len(again.accounts), len(world.accounts))
+        shutil.rmtree(self.folder / "project")
+        keeper.save()
+        self.assertFalse(keeper.is_kept or (self.folder / "project").exists())
+
     def test_what_is_deleted_while_everybody_plays_is_written_anew(self):
         """But not over what another realm keeps there since."""
         keeper = self.begin()[1]
@@ -518,7 +567,7 @@ class Kept(unittest.TestCase):
         """Not even those of a realm that let them."""
         names = "players", "players.new", "players.lock", "players.unreadable-1"
         for name in names:
-            (self.folder / name).write_bytes(b"damaged")
+            (self.folder / name).write_bytes(b"\x80damaged")
             (self.folder / name).chmod(0o644)
         for _ in range(2):
             self.end(self.begin()[1])
@@ -598,9 +647,9 @@ class Kept(unittest.TestCase):
         return realm.returncode
 
     def test_whoever_started_the_realm_hears_that_nothing_is_kept(self):
-        """Also where its log says nothing, as that stands on the same full disk, and when somebody has deleted the folder."""
+        """Also where its log says nothing, as that stands on the same full disk, and when somebody has deleted all that is around."""
         state = self.folder / "state"
-        for hinder in (state / "players.new").mkdir, lambda: shutil.rmtree(state):
+        for hinder in (state / "players.new").mkdir, lambda: shutil.rmtree(self.folder):
             self.assertEqual(self.end_realm(hinder), load_run().LOSES)
 
     def test_a_realm_runs_where_the_system_tells_nothing_of_processes(self):
