@@ -252,6 +252,20 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1):
             self.assertEqual(find(settings), PROJECT / "build/release/content")
 
+    async def test_who_starts_the_realm_of_another_user_hears_that_its_players_stay_out(self):
+        """As the keys are that user's alone."""
+        run, keys = load_run(), Path(self.enterContext(tempfile.TemporaryDirectory()), "build/realm/keys.json")
+        run.HERE = keys.parents[2] / "realm"
+        for is_there, is_readable, expected in (
+                (False, False, keys), (True, True, keys), (True, False, keys.parents[1] / f"realm-{os.getuid()}/keys.json")):
+            if is_there:
+                keys.parent.mkdir(parents=True, exist_ok=True)
+                keys.touch()
+            with (self.subTest(expected), unittest.mock.patch("os.access", return_value=is_readable),
+                  unittest.mock.patch.object(run, "warn") as warn):
+                self.assertEqual(run.find_keys(), expected)
+                self.assertEqual(warn.called, expected != keys)
+
     async def test_the_shell_finds_a_realm_whose_folder_has_a_long_name(self):
         """And its user only, whoever may change what that user makes."""
         self.addCleanup(os.umask, os.umask(0))
