@@ -217,7 +217,7 @@ class Keeper:
             if self.lock_path.exists():
                 raise OSError(f'the files were deleted, and {self.path} belongs to another realm now')
             with contextlib.suppress(OSError):      # with what is around it, as somebody who wants nothing of all that may have done
-                self.path.parent.mkdir(mode=0o700)
+                self.path.parent.mkdir()
             deleted, self.lock = self.lock, self.take_lock('x')
             return deleted.close()
         lock = Path(f'/proc/self/fd/{self.lock.fileno()}')

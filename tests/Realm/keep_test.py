@@ -528,13 +528,15 @@ class Kept(unittest.TestCase):
             self.assertIn(str(folder / "players"), *warn.call_args.args)
 
     def test_what_is_deleted_with_its_folder_is_written_anew(self):
-        """But not with all that was around that."""
+        """But not with all that was around that. Whoever shares the folder still may."""
         self.path = self.folder / "project/realm/players"
         world, keeper = self.begin()
         keeper.save()
+        rights = self.path.parent.stat().st_mode
         shutil.rmtree(self.path.parent)
         keeper.save()
         self.assertTrue(keeper.is_kept)
+        self.assertEqual(self.path.parent.stat().st_mode, rights)
         self.end(keeper)
         again, keeper = self.begin()
         self.assertEqual(len(again.accounts), len(world.accounts))
