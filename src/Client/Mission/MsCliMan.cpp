@@ -172,8 +172,8 @@ void ForgetManifests()
         buffer.clear();
 }
 
-// The downloader keeps each until its files are there, and in a town it names those of all clothes: a server that wants thousands would
-// fill the memory.
+// The downloader keeps each until its files are there, and in a town it names those of all clothes: a server that wants
+// thousands would fill the memory.
 constexpr uint32_t WAITING_MOST = 64;
 
 bool MayWait()

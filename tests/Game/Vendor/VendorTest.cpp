@@ -1,5 +1,6 @@
 #include "../../../tools/Support/Pockets.h"
 #include "Client/Character/ChCliInt.h"
+#include "Events/AgentEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
 #include "Ui/BareControls/CtlFrameList.h"
@@ -107,6 +108,28 @@ TEST_F(VendorTest, WhatNobodyAnswersCanBeAskedAgain)
     m_user.Wait(PATIENCE);
     Turn();
     EXPECT_EQ(m_server.CountSent<Out::MerchantAskPrice>(), 2u);
+    m_server.Say(In::VendorPrice{.kind = TRADER, .price = 30});
+    m_user.Wait(PATIENCE);
+    Turn();
+    EXPECT_EQ(m_server.CountSent<Out::MerchantAskPrice>(), 2u) << "the price is known";
+}
+
+// It does all that it was asked for as soon as it hears of it.
+TEST_F(VendorTest, WhileTheServerIsSilentNobodyBuysTwice)
+{
+    constexpr float PATIENCE = 12;
+    const ItemId blade = m_pockets.Make({.amount = 40});
+    Meet(MERCHANT, {IdNumber(blade)});
+    Click(Row(0, blade));
+    Click(Button(0));
+    GamePost(ServerSilence{true});
+    m_user.Wait(2 * PATIENCE);
+    Turn();
+    EXPECT_FALSE(CanDeal(0));
+    GamePost(ServerSilence{false});
+    m_user.Wait(PATIENCE);
+    Turn();
+    EXPECT_TRUE(CanDeal(0));
 }
 
 // A server may send merchants of all kinds in turn, by the thousand.

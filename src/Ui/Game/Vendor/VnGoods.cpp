@@ -3,6 +3,7 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Item/ItCli.h"
+#include "Events/AgentEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/PrefEvents.h"
 #include "Messages/DealRefusal.h"
@@ -91,9 +92,14 @@ public:
 
     void MissAnswer()
     {
+        if (m_asked == ItemId{} && !m_isBusy)
+            return;     // it has come
+        if (m_isServerSilent)
+            return GmAwait(Child(DEAL));     // it may hear of the deal yet, and of each further one
         m_asked = {};
         Change();
     }
+    void HearSilence(const ServerSilence& in) { m_isServerSilent = in.isSilent; }
 
     // Whatever the player owns now.
     void Change()
@@ -133,6 +139,7 @@ private:
     ItemId m_asked{};                    // whose price is under way
     std::optional<uint32_t> m_price;     // of the chosen one, where it is asked
     bool m_isBusy = false;               // a deal is under way
+    bool m_isServerSilent = false;
 };
 
 void VnGoods::Create(const FrCreateMsg& in)
@@ -295,6 +302,7 @@ constexpr FrRow<VnGoods> ROWS[] = {
     FrHear<VendorPrice, &VnGoods::HearPrice>,
     FrHear<VendorRefused, &VnGoods::HearRefused>,
     FrOn<FrTimerMsg, &VnGoods::MissAnswer>,
+    FrHear<ServerSilence, &VnGoods::HearSilence>,
     // what the player owns
     FrHear<GoldChanged, &VnGoods::Change>,
     FrHear<ItemPlaced, &VnGoods::Change>,

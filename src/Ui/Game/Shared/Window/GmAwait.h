@@ -1,5 +1,5 @@
 // Takes a button from the player until the server has answered. The window gives it back then, and when FrTimerMsg tells it that
-// no answer has come for long: it may be lost.
+// no answer has come for long: it may be lost. A GmPlain refreshes itself for both.
 #pragma once
 
 #include "Ui/Frame/Frame.h"
