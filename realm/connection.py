@@ -153,8 +153,8 @@ def find_owner(line):
 
 class Server:
     """Lets in one line of each address in turn, and everybody else has theirs in between, as each takes some of the realm's time: somebody
-    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here. The users
-    of one machine have the same address, and turns of their own."""
+    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here. On
+    loopback addresses each user of the machine has a turn instead, as everybody there may call from millions of them."""
     def __init__(self, host, port, serve):
         self.is_for_machine = host.startswith('127.')
         self.line = socket.create_server((host, port), backlog=socket.SOMAXCONN)
@@ -176,8 +176,9 @@ class Server:
         try:
             for _ in range(TAKEN):
                 line, caller = self.line.accept()
-                user = find_caller(*caller, *self.line.getsockname()) if self.is_for_machine and can_ask() else None
-                lines = self.waiting.setdefault((caller[0], user), deque())
+                is_from_machine = self.is_for_machine or caller[0].startswith('127.')
+                whose = find_caller(*caller, *self.line.getsockname()) if is_from_machine and can_ask() else caller[0]
+                lines = self.waiting.setdefault(whose, deque())
                 if len(lines) < MOST_LINES:
                     lines.append(line)
                     self.has_some.set()

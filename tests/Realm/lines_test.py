@@ -220,29 +220,28 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                              connection.ask_for_line(*other.getpeername(), *other.getsockname()))
 
     async def test_who_calls_without_end_leaves_others_their_turns(self):
-        """Also those who call after that, and who do so from the same address, as other users of the machine may."""
-        turn, let_in, users = 0, [], {}
+        """Also those who call after that. Users of the machine may call from as many addresses as they like."""
+        calls = range(connection.MOST_LINES + 100)
+        for can_ask, from_where in (False, ["127.0.0.1" for _ in calls]), (True, [f"127.1.{call // 250}.{call % 250 + 1}" for call in calls]):
+            turn, let_in, users = 0, [], {}
 
-        def serve(reader, writer):
-            let_in.append((turn, writer.get_extra_info("peername")))
-            writer.close()
+            def serve(reader, writer):
+                let_in.append((turn, writer.get_extra_info("peername")))
+                writer.close()
 
-        self.enterContext(unittest.mock.patch("connection.can_ask", return_value=True))
-        self.enterContext(unittest.mock.patch("connection.ask_for_line", lambda *ends: (users.get(ends[:2], 1), 1)))
-        server = connection.Server("127.0.0.1", 0, serve)
-        self.addCleanup(server.close)
-        for _ in range(connection.MOST_LINES + 100):
-            socket.create_connection(server.line.getsockname(), timeout=10).close()
-        newcomers = [self.enterContext(socket.create_connection(server.line.getsockname(), 10, (address, 0))).getsockname()
-                     for address in ("127.0.0.2", "127.0.0.1")]
-        users[newcomers[1]] = 2
-        while len(let_in) < connection.MOST_LINES or server.waiting:
-            await asyncio.sleep(0)
-            turn += 1
-        self.assertLess(max(Counter(turn for turn, _ in let_in).values()), 5)
-        callers = [caller for _, caller in let_in]
-        for newcomer in newcomers:
-            self.assertIn(newcomer, callers[:50])
+            with (self.subTest(can_ask=can_ask), unittest.mock.patch("connection.can_ask", return_value=can_ask),
+                  unittest.mock.patch("connection.ask_for_line", lambda *ends: (users.get(ends[:2], 1), 1))):
+                server = connection.Server("127.0.0.1", 0, serve)
+                self.addCleanup(server.close)
+                for address in from_where:
+                    socket.create_connection(server.line.getsockname(), 10, (address, 0)).close()
+                newcomer = self.enterContext(socket.create_connection(server.line.getsockname(), 10, ("127.0.0.2", 0))).getsockname()
+                users[newcomer] = 2
+                while len(let_in) < connection.MOST_LINES or server.waiting:
+                    await asyncio.sleep(0)
+                    turn += 1
+                self.assertLess(max(Counter(turn for turn, _ in let_in).values()), 5)
+                self.assertIn(newcomer, [caller for _, caller in let_in][:50])
 
     async def test_content_beside_the_settings_is_sent_if_it_is_the_users_own(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory())).resolve()
