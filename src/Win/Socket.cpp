@@ -27,6 +27,7 @@ using WinHost = WinSocket::HOSTENT;
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <random>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -196,22 +197,28 @@ std::optional<Neighbour> FindNeighbour(const ::sockaddr_in& itsEnd, const ::sock
 }
 
 // Whether the server on a loopback address belongs to another user of this machine, who may have taken the place of one that has
-// ended. Where nobody is found, the line leads elsewhere, or is closed already.
-bool IsServerOfOtherUser(int descriptor)
+// ended. One that has hung up already may have been theirs, and what it said before that can still be read. Where nobody is found
+// and the line is open, it leads elsewhere.
+bool MayBeOfOtherUser(int descriptor)
 {
     ::sockaddr_in server = {}, client = {};
     socklen_t size = sizeof server;
-    if (::getpeername(descriptor, reinterpret_cast<::sockaddr*>(&server), &size) != 0 || server.sin_family != AF_INET ||
-        ntohl(server.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET)
+    if (::getpeername(descriptor, reinterpret_cast<::sockaddr*>(&server), &size) != 0)
+        return true;
+    if (server.sin_family != AF_INET || ntohl(server.sin_addr.s_addr) >> 24 != IN_LOOPBACKNET)
         return false;
     size = sizeof client;
     ::getsockname(descriptor, reinterpret_cast<::sockaddr*>(&client), &size);
     const ::sockaddr_in nobody = {.sin_family = AF_INET, .sin_port = 0, .sin_addr = client.sin_addr, .sin_zero = {}};
+    std::optional<Neighbour> found;
     // A call that isn't taken yet is nobody's, but whoever listens will take it; perhaps right now, and then listen no longer.
     for (const ::sockaddr_in& other : {client, nobody, client})
-        if (const auto found = FindNeighbour(server, other); found && found->isOpen)
+        if ((found = FindNeighbour(server, other)) && found->isOpen)
             return found->user != getuid() && found->user != 0;
-    return false;
+    tcp_info line = {};
+    size = sizeof line;
+    ::getsockopt(descriptor, ::IPPROTO_TCP, TCP_INFO, &line, &size);
+    return found || line.tcpi_state != TCP_ESTABLISHED;
 }
 
 // A connect that was refused shows at once as an error, and the reader of the message asks the socket for it. Asking
@@ -301,6 +308,14 @@ int connect(SOCKET socket, const sockaddr* address, int size)
     // So is one that answers no more, as when the network has gone. The host would wait for a quarter of an hour.
     constexpr unsigned SILENCE_MS = 30'000;
     ::setsockopt(Descriptor(socket), IPPROTO_TCP, TCP_USER_TIMEOUT, &SILENCE_MS, sizeof SILENCE_MS);
+    const int answer = ::connect(Descriptor(socket), address, static_cast<socklen_t>(size));
+    if (answer == 0 || errno != EADDRNOTAVAIL || ntohl(peer->sin_addr.s_addr) >> 24 != IN_LOOPBACKNET)
+        return Answer(answer);
+    // Another user of the machine may have lines to that server from every port of the usual address. There are millions of others.
+    const uint32_t host = 1 + std::random_device()() % (IN_CLASSA_HOST - 1);
+    const ::sockaddr_in own = {
+        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(IN_LOOPBACKNET << 24 | host)}, .sin_zero = {}};
+    ::bind(Descriptor(socket), reinterpret_cast<const ::sockaddr*>(&own), sizeof own);
     return Answer(::connect(Descriptor(socket), address, static_cast<socklen_t>(size)));
 }
 
@@ -372,7 +387,7 @@ int getsockopt(SOCKET socket, int level, int option, char* value, int* size)
     {
         memcpy(&error, value, sizeof(error));
         // Files of a server are taken as they come, so somebody else's counts as none.
-        error = error == 0 && IsServerOfOtherUser(Descriptor(socket)) ? WSAECONNREFUSED : ErrorOf(error);
+        error = error == 0 && MayBeOfOtherUser(Descriptor(socket)) ? WSAECONNREFUSED : ErrorOf(error);
         memcpy(value, &error, sizeof(error));
     }
     return answer;
