@@ -46,7 +46,21 @@ using Message = std::unique_ptr<DBusMessage, MessageEnd>;
 
 constexpr const char* BUS_VARIABLE = "DBUS_SESSION_BUS_ADDRESS";
 
-// Who listens at a socket of this machine; nothing when nobody does. Never waits for long.
+// Who listens at the other end; nothing when nobody does.
+std::optional<uid_t> FindListener(int line)
+{
+    ucred listener = {};
+    socklen_t length = sizeof listener;
+    const bool isKnown = getsockopt(line, SOL_SOCKET, SO_PEERCRED, &listener, &length) == 0;
+    return isKnown ? std::optional(listener.uid) : std::nullopt;
+}
+
+bool IsUsersOwn(std::optional<uid_t> listener)
+{
+    return listener && (*listener == getuid() || *listener == 0);
+}
+
+// The same for a socket of this machine. Never waits for long.
 std::optional<uid_t> FindListener(std::string_view name)
 {
     constexpr int MOST_TRIES = 20;     // while others call there, too
@@ -62,11 +76,9 @@ std::optional<uid_t> FindListener(std::string_view name)
                         tries < MOST_TRIES;
          ++tries)
         usleep(5000);
-    ucred listener = {};
-    socklen_t length = sizeof listener;
-    const bool isKnown = result == 0 && getsockopt(line, SOL_SOCKET, SO_PEERCRED, &listener, &length) == 0;
+    const std::optional<uid_t> listener = result == 0 ? FindListener(line) : std::nullopt;
     close(line);
-    return isKnown ? std::optional(listener.uid) : std::nullopt;
+    return listener;
 }
 
 // The place of a bus may be free again after its end, while programs of that session still know it. Another user of the machine
@@ -86,7 +98,7 @@ bool IsUsersBus(const char* address)
             listener = FindListener(std::string(1, '\0') + name);
     }
     dbus_address_entries_free(entries);
-    return listener && (*listener == getuid() || *listener == 0);
+    return IsUsersOwn(listener);
 }
 
 // The libraries that the program stands on speak to the bus by themselves. Before it begins: no other thread reads the variables
@@ -534,6 +546,13 @@ void Method::OpenBus(const std::string& address)
     if (!m_bus)
         return;
     dbus_connection_set_exit_on_disconnect(m_bus, FALSE);
+    // Somebody else may have taken its place since it was looked at.
+    if (int line = -1; !dbus_connection_get_unix_fd(m_bus, &line) || !IsUsersOwn(FindListener(line)))
+    {
+        dbus_connection_close(m_bus);
+        dbus_connection_unref(std::exchange(m_bus, nullptr));
+        return;
+    }
     Ask(Answer::HELLO, Call(BUS, BUS_PATH, BUS, "Hello", true));
     Call(BUS, BUS_PATH, BUS, "AddMatch", false, "type='signal',interface='org.freedesktop.IBus.InputContext'");
     Call(BUS, BUS_PATH, BUS, "AddMatch", false,
