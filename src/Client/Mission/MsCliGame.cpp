@@ -256,6 +256,13 @@ void ForgetGame()
     TrdCliReset();
 }
 
+// Without any, the player could choose nobody to play with any more. The next screen is there before all else is forgotten.
+void ForgetChapters()
+{
+    if (std::exchange(s_mission->chapters, {}))
+        GamePost(ChapterMasksChanged{});
+}
+
 void OnGameClosed(uint32_t reason)
 {
     s_mission->transfer |= MS_CONNECTED;
@@ -264,6 +271,7 @@ void OnGameClosed(uint32_t reason)
     else if (s_mission->transfer & MS_KEEPS_RECORD)
         SaveRecord();     // else the one by which the player was just coming back still holds
     StopSaving();
+    ForgetChapters();
     GamePost(GameConnectionClosed{reason});
     ForgetGame();
 }

@@ -101,6 +101,19 @@ TEST_F(MsCliGame, OnlyALostConnectionCanBeTakenUpAgain)
     EXPECT_FALSE(MsCliSavedRecordMatches(KEY));
 }
 
+// The list of characters, which opens then, lets nobody play without chapters.
+TEST_F(MsCliGame, WhatAServerSaysOfChaptersEndsBeforeItsConnectionDoes)
+{
+    const uint32_t own = MsCliGetStoryChapters();
+    Play();
+    Receive(In::ChapterMasks{});
+    ASSERT_EQ(MsCliGetStoryChapters(), 0u);
+    Events();
+    Answer(GcGameClosed{GC_GAME_FINE});
+    EXPECT_EQ(Events(), "ChapterMasksChanged GameConnectionClosed");
+    EXPECT_EQ(MsCliGetStoryChapters(), own);
+}
+
 TEST_F(MsCliGame, ARecordEndsAndMustBeWhole)
 {
     Play();
