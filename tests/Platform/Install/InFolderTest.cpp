@@ -96,6 +96,9 @@ TEST(InFolder, TellsWhyAFolderWontDoAndLeavesNothing)
 TEST_ON_DISPLAY(InFolder, IsChosenByKeys)
 {
     const TestRoot root;
+    const bool hasRoom = OsGetDiskFreeBytes(u"C:\\") >= 3'600'000'000;
+    if (!hasRoom)
+        GTEST_SKIP() << "the disk is too full to install anywhere";
     UseTexts();
     for (const char* folder : {"home/.hidden/x", "home/Games/Old/x", "home/Music/x", "srv/x"})
         root.Write(folder);
@@ -112,9 +115,6 @@ TEST_ON_DISPLAY(InFolder, IsChosenByKeys)
                              "xdotool type --delay 30 xy; xdotool key --delay 30 ctrl+a ctrl+x a ctrl+a ctrl+v Return";
     ASSERT_EQ(std::system(("(" + keys + ") &").c_str()), 0);
     char16_t path[PATH_SIZE] = u"C:\\start";
-    const bool hasRoom = OsGetDiskFreeBytes(u"C:\\") >= 3'600'000'000;
-    if (!hasRoom)
-        GTEST_SKIP() << "the disk is too full to install anywhere";
     ASSERT_TRUE(InBrowseFolder(PATH_SIZE, path));
     EXPECT_EQ(WinTextToHost(path), "C:\\home\\Games\\Old\\Kyrovxy");
 }
