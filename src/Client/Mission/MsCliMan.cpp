@@ -173,13 +173,13 @@ void ForgetManifests()
 }
 
 // The downloader keeps each until its files are there, and in a town it names those of all clothes: a server that wants
-// thousands would fill the memory.
+// thousands would fill the memory. During a cinematic it keeps them to its end, although it isn't busy.
 constexpr uint32_t WAITING_MOST = 64;
 
 bool MayWait()
 {
     uint32_t& waiting = Files().waiting;
-    if (!DnIsBusy())
+    if (!DnIsBusy() && !DnIsSuspended())
         waiting = 0;
     return waiting < WAITING_MOST && ++waiting;
 }
@@ -200,7 +200,8 @@ std::vector<FileId> ListFiles(uint32_t kind)
 void OnFilesThere()
 {
     const MsFileRequest request = std::exchange(Files().request, {});
-    Files().waiting = 0;
+    if (!DnIsSuspended())
+        Files().waiting = 0;
     if (request.kind == MANIFEST_FOR_LATER)
     {
         Confirm(request.map, request.value);

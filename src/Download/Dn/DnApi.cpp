@@ -295,6 +295,11 @@ void DnSetSuspended(bool isSuspended)
         FcReleaseRequest(std::exchange(request.key, NO_KEY));
 }
 
+bool DnIsSuspended()
+{
+    return s_state.isSuspended;
+}
+
 bool DnUpdate()
 {
     IssueJoined();

@@ -25,6 +25,7 @@ void DnReleaseRequests();
 void DnForget(std::span<const FileId> files);     // they are whole, but of no use: next time they are fetched anew
 void DnSetSuspended(bool isSuspended);            // while a cinematic plays: nothing that is tracked is fetched
 bool DnUpdate();                                  // once a frame; true when a file was completed
+bool DnIsSuspended();
 
 // Calls the procedure once when all files that were asked for are there: at once, or from DnGetProgressInfo or
 // DnPollProgress. The last: when nothing at all is left to do.

@@ -115,6 +115,14 @@ TEST_F(MsCliMan, AServerWantsOnlySoMuchAtATime)
     EXPECT_FALSE(IsAnythingSent());
     MsFilesEndPhase();
     EXPECT_EQ(countRequests(1), 1u) << "the next one may begin anew";
+    MsFilesEndPhase();
+    DnInitialize(true);
+    // During a scene nothing is fetched, and all of it afterwards.
+    const uint32_t before = FcRequestFiles({}, 0);
+    DnSetSuspended(true);
+    countRequests(1000);
+    DnSetSuspended(false);
+    EXPECT_EQ(FcRequestFiles({}, 0) - before - 3, 64u);
     DnInitialize(false);
     SettingUseFile(nullptr);
 }
