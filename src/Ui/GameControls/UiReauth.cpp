@@ -41,6 +41,8 @@ public:
         if (!g_uiServices.loginDialog)
             return;
         FrEnable(Child(LOG_IN), false);
+        // The chat would have it again when a server ends the dialog, and get the rest of the password.
+        FrSetKeyFocus({});
         FrHandlerPush(
             FrCreate(Frame(),
                      {.id = DIALOG, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),

@@ -343,10 +343,13 @@ public:
         char16_t account[GC_ACCOUNT_NAME_SIZE];
         GcGetAccountName(account, std::size(account));
         if (g_uiServices.loginDialog && *account)     // which can't be typed there
+        {
+            FrSetKeyFocus({});     // as in UiReauth
             FrHandlerPush(
                 FrCreate(Frame(),
                          {.id = BOX, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),
                 &UiCtlDlgProc);
+        }
         else
             UiTell(Frame(), BOX, UiErrorResultText(GC_CONNECTION_ENDS));
     }

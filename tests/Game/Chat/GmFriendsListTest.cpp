@@ -199,3 +199,14 @@ TEST_F(LostLoginTest, NoLogInOfTheClientInterruptsWhoeverTypesAPassword)
     EXPECT_FALSE(FrIsValid(panel)) << "it shows how things are by then";
     EXPECT_TRUE(FrIsValid(At(PANEL)));
 }
+
+// The next map takes the dialog away, and would give the keys back to the chat.
+TEST_F(LostLoginTest, TheRestOfAPasswordIsNotForTheChat)
+{
+    const FrameId chat = FrCreate(FR_ROOT, {.id = 99, .proc = &UiCtlEditProc});
+    FrSetKeyFocus(chat);
+    FrSendMessage(At(PANEL, LOG_IN), CtlBtnClickMsg{});
+    ASSERT_TRUE(FrIsValid(At(PANEL, DIALOG)));
+    FrDestroy(m_opened);
+    EXPECT_FALSE(FrHasKeyFocus(chat));
+}
