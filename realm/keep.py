@@ -71,7 +71,7 @@ class Keeper:
         except json.JSONDecodeError as reason:
             self.tell_mistyped(reason.doc[:reason.pos], reason.msg)
         except UnicodeDecodeError as reason:
-            self.tell_mistyped(reason.object[:reason.start].decode(), 'no UTF-8')
+            self.tell_mistyped(reason.object[:reason.start].decode(errors='replace'), 'no UTF-8')
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())

@@ -274,7 +274,8 @@ def read(text, strays):
     if lists['form'] > FORM:
         raise ValueError(f'a newer realm has written it, in form {lists["form"]}')
     for kind in lists['kinds']:             # those that there are no more are still with players
-        KINDS.setdefault(kind['name'], read_kind(kind))
+        if kind['name'] not in KINDS:
+            KINDS[kind['name']] = read_kind(kind)
     match_kinds.clear()
     match_kinds.update((find_key(kind), kind) for kind in map(make_kind, lists.get('match_kinds', ())))
     accounts, guilds = ([*read_each(record, lists[name], strays)] for record, name in ((ACCOUNT, 'accounts'), (GUILD, 'guilds')))

@@ -431,6 +431,9 @@ class Kept(unittest.TestCase):
                 with self.assertRaisesRegex(SystemExit, f"mistyped in line {line}, behind"):
                     self.begin()
                 self.assertEqual(self.path.read_bytes(), before)
+        self.path.write_bytes(b"\xff\xfe\xe9")
+        with self.assertRaisesRegex(SystemExit, "mistyped in line 1, behind"):
+            self.begin()
 
     def test_who_mistypes_one_account_harms_no_other(self):
         """And reads where that was."""
@@ -440,6 +443,7 @@ class Kept(unittest.TestCase):
             account.characters = [Character(account.name[:3].title())]
         self.end(keeper)
         text = json.loads(self.path.read_text())
+        text["kinds"][0]["value"] = "much"          # items.toml says it, too
         for place, value, told in (
                 (["slots"], "four", 'ada@example.test, "slots": "four" can\'t stand where others have something like 4'),
                 (["slots"], 70000, "ada@example.test: "), (["name"], 5, '5, "name": '), (["described"], None, '"described": null'),
