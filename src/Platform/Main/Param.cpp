@@ -114,9 +114,11 @@ void ParamParse()
         return;
     ParamParseLine(nullptr);
     WinForgetOption("password");
-    char16_t* const password = Text(static_cast<uint32_t>(ParamSlot::PASSWORD));
-    if (!*password && GetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, password, PARAM_TEXT_SIZE) >= PARAM_TEXT_SIZE)
-        *password = 0;
+    // It counts more than the option: a program that this one starts in its place gets that wiped.
+    const DWORD size = GetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, nullptr, 0);
+    if (size > 1 && size <= PARAM_TEXT_SIZE)
+        GetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, Text(static_cast<uint32_t>(ParamSlot::PASSWORD)),
+                                PARAM_TEXT_SIZE);
     SetEnvironmentVariableW(PARAM_PASSWORD_VARIABLE, nullptr);     // which programs that this one starts would have
 }
 

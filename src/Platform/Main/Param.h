@@ -61,7 +61,8 @@ constexpr uint32_t PARAM_TEXTS_END = 47;
 constexpr uint32_t PARAM_SLOTS = 50;
 constexpr size_t PARAM_TEXT_SIZE = 260;
 
-// The password may also come by this variable: everybody on the machine may read with which options a program was started.
+// The password may also come by this variable, which counts more than the option: everybody on the machine may read with which
+// options a program was started.
 constexpr const char16_t* PARAM_PASSWORD_VARIABLE = u"KY_PASSWORD";
 
 // Reads the command line of the process; later calls do nothing. An unknown option ends the reading.

@@ -165,11 +165,11 @@ TEST(OsPatch, PutsTheNewProgramIntoTheOldOnesPlace)
     for (const char* leftover : {"Ky.new", "Ky.n00", "Ky.000", "Ky.001", "Ky.003"})
         root.Write(leftover);
 
-    ChildProcess image({(root / "Ky.tmp").string(), "--gtest_also_run_disabled_tests",
+    ChildProcess image({(root / "Ky.tmp").string(), "-password=a secret", "--gtest_also_run_disabled_tests",
                         "--gtest_filter=DISABLED_OsPatch.Start", "-email=two words"});
     EXPECT_EQ(image.Wait(), 0);
     const std::string told = Await(root, "told");
-    EXPECT_TRUE(told.find("Ky.exe") != told.npos && told.ends_with("\"-email=two words\"")) << told;
+    EXPECT_TRUE(told.find("Ky.exe") != told.npos && told.ends_with("\"-email=two words\"\na secret")) << told;
     EXPECT_EQ(std::filesystem::file_size(root / "Ky.exe"), size);
     EXPECT_EQ(std::filesystem::status(root / "Ky.exe").permissions(), std::filesystem::perms{0755});
     for (const char* gone : {"Ky.tmp", "Ky.new", "Ky.n00", "Ky.000", "Ky.001"})
@@ -180,9 +180,11 @@ TEST(OsPatch, PutsTheNewProgramIntoTheOldOnesPlace)
 // What the program does there, first as the new image, then as the program itself.
 TEST(DISABLED_OsPatch, Start)
 {
+    ParamParse();
     if (!OsPatchInstallImage())
         return;
-    const std::string told = WinTextToHost(GetCommandLineW());
+    const std::string told =
+        WinTextToHost(GetCommandLineW()) + '\n' + WinTextToHost(ParamGetString(ParamSlot::PASSWORD));
     const std::string file = WinPathToHost(u"C:\\told");
     std::ofstream(file + "~") << told;
     std::filesystem::rename(file + "~", file);
