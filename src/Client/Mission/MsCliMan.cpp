@@ -94,6 +94,7 @@ MsKnownFiles& Known()
     return *known;
 }
 
+// Once for a connection: a server may name another value without end.
 void Save()
 {
     std::optional<MsKnownFiles>& known = Files().known;
@@ -205,16 +206,12 @@ void OnFilesThere()
     if (request.kind == MANIFEST_FOR_LATER)
     {
         Confirm(request.map, request.value);
-        Save();
         return SendNext();
     }
     if (request.kind != MANIFEST_FOR_ENTERING)
         return;
     if (MsCliGetInstanceKind() == InstanceKind::FIELD)
-    {
         Confirm(request.map, request.value);
-        Save();
-    }
     if (const std::vector<FileId> skills = std::exchange(Files().skills, {}); !skills.empty())
         GameShow(SkillFilesListed{skills});
     GameSend(Out::MapFilesDone{});
@@ -298,7 +295,6 @@ struct Receiver
             else if (std::ranges::find(Files().asked, map) == Files().asked.end())
                 Files().asked.push_back(map);
         }
-        Save();
         SendNext();
     }
 };

@@ -60,6 +60,21 @@ TEST_F(MsCliMan, MapsAreFetchedOneAfterTheOtherAndRemembered)
     EXPECT_FALSE(IsAnythingSent());
 }
 
+// A server may name another value for a map without end.
+TEST_F(MsCliMan, WhatIsHeldIsStoredOnceForAConnection)
+{
+    constexpr FileId RECORDS{5};
+    Enter(1);
+    const std::vector<uint8_t> before = {1, 2, 3};
+    Write(RECORDS, before);
+    for (const uint32_t kind : {IN_ADVANCE, ENTER})
+        Receive(In::ManifestRequest{.kind = kind, .map = MAP, .value = 70 + kind});
+    Tell({{MAP, 70 + ENTER}});
+    EXPECT_EQ(Read(RECORDS), before);
+    MsFilesEndPhase();
+    EXPECT_NE(Read(RECORDS), before);
+}
+
 TEST_F(MsCliMan, PicturesOfSkillsAreListedWhereOneFights)
 {
     Enter(1);
