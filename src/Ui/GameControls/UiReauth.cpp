@@ -41,21 +41,19 @@ public:
         if (!g_uiServices.loginDialog)
             return;
         FrEnable(Child(LOG_IN), false);
-        // The chat would have it again when a server ends the dialog, and get the rest of the password.
-        FrSetKeyFocus({});
-        FrHandlerPush(
-            FrCreate(Frame(),
-                     {.id = DIALOG, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),
-            &UiCtlDlgProc);
+        m_dialog.Open(Frame(), DIALOG);
     }
     // After a log-in the owner takes this panel away.
     void End(const UiLoginDialogEnded& in)
     {
-        FrDestroy(Child(DIALOG));
+        m_dialog.Close();
         FrEnable(Child(LOG_IN), !in.isLoggedIn);
         FrNotifyParent(Frame(), in);
     }
     void IsAsking(UiReauthIsAskingMsg& in) { in.isAsking = FrIsValid(Child(DIALOG)); }
+
+private:
+    UiLoginDialog m_dialog;
 };
 constexpr FrRow<Reauth> ROWS[] = {
     FrOn<FrCreateMsg, &Reauth::Create>,
@@ -68,3 +66,20 @@ constexpr FrRow<Reauth> ROWS[] = {
 }
 
 constinit const FrClass UiReauthProc = {.rows = ROWS};
+
+// A server may end the dialog, as with the next map. Had the chat the focus before, it would then get the rest of the password.
+void UiLoginDialog::Open(FrameId parent, uint32_t child)
+{
+    m_writtenIn = FrGetKeyFocus();
+    FrSetKeyFocus({});
+    m_dialog =
+        FrCreate(parent, {.id = child, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW});
+    FrHandlerPush(m_dialog, &UiCtlDlgProc);
+}
+
+void UiLoginDialog::Close()
+{
+    FrDestroy(m_dialog);
+    if (FrGetKeyFocus() == FrameId{})
+        FrSetKeyFocus(m_writtenIn);
+}

@@ -7,3 +7,15 @@
 FR_MESSAGE(64, UiReauthIsAskingMsg, bool isAsking;);
 
 extern const FrClass UiReauthProc;
+
+// The dialog itself, a child of whoever hears UiLoginDialogEnded of it, and closes it then.
+class UiLoginDialog
+{
+public:
+    void Open(FrameId parent, uint32_t child);
+    void Close();     // whoever was writing goes on
+
+private:
+    FrameId m_dialog{};
+    FrameId m_writtenIn{};
+};

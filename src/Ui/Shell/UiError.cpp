@@ -5,7 +5,7 @@
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
-#include "Ui/GameControls/UiCtlDlg.h"
+#include "Ui/GameControls/UiReauth.h"
 #include "Ui/GameControls/UiServices.h"
 #include "Ui/GameControls/UiUrl.h"
 #include "Ui/Shell/UiApi.h"
@@ -343,18 +343,19 @@ public:
         char16_t account[GC_ACCOUNT_NAME_SIZE];
         GcGetAccountName(account, std::size(account));
         if (g_uiServices.loginDialog && *account)     // which can't be typed there
-        {
-            FrSetKeyFocus({});     // as in UiReauth
-            FrHandlerPush(
-                FrCreate(Frame(),
-                         {.id = BOX, .proc = g_uiServices.loginDialog, .style = FR_STYLE_MODAL | FR_STYLE_WINDOW}),
-                &UiCtlDlgProc);
-        }
+            m_dialog.Open(Frame(), BOX);
         else
             UiTell(Frame(), BOX, UiErrorResultText(GC_CONNECTION_ENDS));
     }
-    void Answer(const UiLoginDialogEnded& in) { Finish(in.isLoggedIn); }
+    void Answer(const UiLoginDialogEnded& in)
+    {
+        m_dialog.Close();
+        Finish(in.isLoggedIn);
+    }
     void Close() { Finish(false); }
+
+private:
+    UiLoginDialog m_dialog;
 };
 constexpr FrRow<ReauthError> REAUTH_ROWS[] = {
     FrOn<FrCreateMsg, &ReauthError::Create>,

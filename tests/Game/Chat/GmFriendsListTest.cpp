@@ -201,12 +201,19 @@ TEST_F(LostLoginTest, NoLogInOfTheClientInterruptsWhoeverTypesAPassword)
 }
 
 // The next map takes the dialog away, and would give the keys back to the chat.
-TEST_F(LostLoginTest, TheRestOfAPasswordIsNotForTheChat)
+TEST_F(LostLoginTest, WhoeverWasWritingGoesOnButTheRestOfAPasswordIsNotForTheChat)
 {
     const FrameId chat = FrCreate(FR_ROOT, {.id = 99, .proc = &UiCtlEditProc});
     FrSetKeyFocus(chat);
-    FrSendMessage(At(PANEL, LOG_IN), CtlBtnClickMsg{});
-    ASSERT_TRUE(FrIsValid(At(PANEL, DIALOG)));
+    const auto open = [&]
+    {
+        FrSendMessage(At(PANEL, LOG_IN), CtlBtnClickMsg{});
+        EXPECT_FALSE(FrHasKeyFocus(chat));
+        return At(PANEL, DIALOG);
+    };
+    FrNotifyParent(open(), UiLoginDialogEnded{false});
+    EXPECT_TRUE(FrHasKeyFocus(chat));
+    ASSERT_TRUE(FrIsValid(open()));
     FrDestroy(m_opened);
     EXPECT_FALSE(FrHasKeyFocus(chat));
 }
