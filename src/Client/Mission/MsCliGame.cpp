@@ -256,7 +256,7 @@ void ForgetGame()
     TrdCliReset();
 }
 
-// Without any, the player could choose nobody to play with any more. The next screen is there before all else is forgotten.
+// A server may say that the account has none. The list of characters, which GameConnectionClosed opens, would let nobody play.
 void ForgetChapters()
 {
     if (std::exchange(s_mission->chapters, {}))
