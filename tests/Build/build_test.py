@@ -1,6 +1,7 @@
 """What the build asks of a machine."""
 
 import os
+import shutil
 import subprocess
 import tempfile
 import unittest
@@ -32,6 +33,25 @@ class Build(unittest.TestCase):
                               env=os.environ | {"PATH": f"{folder}:{os.environ['PATH']}"})
         self.assertEqual(done.returncode, 0)
         self.assertEqual(folder.joinpath("texts.added").stat().st_mtime, 2)
+
+    def test_a_group_can_build_in_one_clone(self):
+        """CMake lets only their owner write some files, and replaces them."""
+        if os.getuid():
+            self.skipTest("Only root can be several users")
+        users, group = (40001, 40002), 40000
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        folder.joinpath("CMakeLists.txt").write_text("cmake_minimum_required(VERSION 3.25)\nproject(Small CXX)\n")
+        folder.joinpath("CMakePresets.json").write_text(
+            '{"version": 6, "configurePresets": [{"name": "small", "generator": "Ninja", "binaryDir": "build/small"}]}')
+        folder.joinpath("tools").mkdir()
+        shutil.copy(PROJECT / "tools/configure", folder / "tools")
+        for path in folder, *folder.rglob("*"):
+            os.chown(path, users[0], group)
+            path.chmod(0o2775 if path.is_dir() else 0o775)
+        for user in users:
+            done = subprocess.run(["tools/configure", "small"], cwd=folder, user=user, group=group, extra_groups=[], umask=0o002,
+                                  env=os.environ | {"HOME": "/dev/null"}, capture_output=True, text=True)
+            self.assertEqual(done.returncode, 0, done.stdout + done.stderr)
 
 
 if __name__ == "__main__":
