@@ -72,6 +72,8 @@ class Keeper:
             self.tell_mistyped(reason.doc[:reason.pos], reason.msg)
         except UnicodeDecodeError as reason:
             self.tell_mistyped(reason.object[:reason.start].decode(errors='replace'), 'no UTF-8')
+        except ledger.Mistyped as reason:
+            self.refuse(f'at {reason}')
         except Exception as reason:         # of a newer realm, say: anything can be wrong with it
             self.world.begin_anew()
             aside = self.path.rename(self.find_place_aside())
@@ -85,7 +87,10 @@ class Keeper:
     def tell_mistyped(self, sound, reason):
         """Whoever has forgotten a comma mends it: nobody begins anew for that."""
         line, last = sound.rstrip().count('\n') + 1, sound.rstrip()[-30:]
-        raise SystemExit(f'{self.path} is mistyped in line {line}, behind "{last}": {reason}. Mend it, or move it away: then all begin anew')
+        self.refuse(f'in line {line}, behind "{last}": {reason}')
+
+    def refuse(self, where):
+        raise SystemExit(f'{self.path} is mistyped {where}. Mend it, or move it away: then all begin anew')
 
     def leave_out(self, strays, text):
         """Who plays on keeps the file, so there is a copy for whoever mends the rest."""

@@ -5,6 +5,7 @@ say `name=attribute`. They may get more fields. Whoever changes what one means g
 ones, too.
 """
 
+import contextlib
 import io
 import itertools
 import json
@@ -15,7 +16,7 @@ from game_equipment import MatchKind
 from game_map import SIDE
 from inventory import KINDS, Container, Inventory, Item, Kind, armour
 from words import ItCliContainerKind
-from world import Account, Character, Guild, explain
+from world import Account, Character, Guild, World, explain
 
 FORM = 1                    # the number of this one
 encode = json.JSONEncoder(check_circular=False).encode
@@ -266,25 +267,49 @@ def read_each(record, things, strays):
             yield thing
 
 
+class Mistyped(Exception):
+    """Somebody has mistyped what can't be left out, as everybody needs it."""
+
+
+@contextlib.contextmanager
+def reading(name):
+    try:
+        yield
+    except Exception as reason:
+        raise Mistyped(f'"{name}": {explain(reason)}') from reason
+
+
 def read(text, strays):
     """The second gets the reasons why some are left out."""
     if text.startswith(b'\x80'):
         text = ''.join(write(*read_pickled(text)))
     lists = json.loads(text)
-    if lists['form'] > FORM:
-        raise ValueError(f'a newer realm has written it, in form {lists["form"]}')
-    for kind in lists['kinds']:             # those that there are no more are still with players
-        if kind['name'] not in KINDS:
-            KINDS[kind['name']] = read_kind(kind)
+    with reading('form'):
+        form = check_value(lists['form'], FORM)
+    if form > FORM:
+        raise ValueError(f'a newer realm has written it, in form {form}')
+    with reading('kinds'):
+        for kind in lists['kinds']:         # those that there are no more are still with players
+            if kind['name'] not in KINDS:
+                KINDS[kind['name']] = read_kind(kind)
     match_kinds.clear()
-    match_kinds.update((find_key(kind), kind) for kind in map(make_kind, lists.get('match_kinds', ())))
-    accounts, guilds = ([*read_each(record, lists[name], strays)] for record, name in ((ACCOUNT, 'accounts'), (GUILD, 'guilds')))
+    with reading('match_kinds'):
+        match_kinds.update((find_key(kind), kind) for kind in map(make_kind, lists.get('match_kinds', ())))
+    with reading('accounts'):
+        accounts = [*read_each(ACCOUNT, lists['accounts'], strays)]
+    with reading('guilds'):
+        guilds = [*read_each(GUILD, lists['guilds'], strays)]
     if strays and not accounts:
         raise ValueError(strays[0])
     known, shared = {guild.guid.hex(): guild for guild in guilds}, {}
     for guild in guilds:
         guild.asked = [known[guid] for guid in guild.asked if guid in known]
         guild.allies = shared.setdefault(tuple(guild.allies), [known[guid] for guid in guild.allies if guid in known])
+    with reading('described'):
+        names = {'', *(guild.name.lower() for guild in World.make_former_guilds(lists['described']))}
+        for guild in guilds:
+            if guild.described.lower() not in names:
+                raise KeyError(guild.described)
     return accounts, guilds, lists['described']
 
 

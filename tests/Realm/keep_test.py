@@ -405,7 +405,6 @@ class Kept(unittest.TestCase):
         trap, account = self.folder / "trap", ACCOUNT.write(Account("stray@example.test"))
         bare = account | {"left": account["left"] | {"containers": []}}
         strays = b"\x80damaged", pickle.dumps(([Trap()], [], [])), *(json.dumps(text).encode() for text in (
-            {"form": 1, "kinds": [], "accounts": [account], "guilds": [], "described": [{"tag": "nameless"}]},
             {"form": 1, "kinds": [], "accounts": [bare], "guilds": [], "described": []},
             {"form": 1000, "kinds": [], "accounts": [account], "guilds": [], "described": []}))
         for number, stray in enumerate(strays, 1):
@@ -434,6 +433,23 @@ class Kept(unittest.TestCase):
         self.path.write_bytes(b"\xff\xfe\xe9")
         with self.assertRaisesRegex(SystemExit, "mistyped in line 1, behind"):
             self.begin()
+
+    def test_who_mistypes_what_everybody_needs_reads_where(self):
+        """And nobody begins anew because of it."""
+        world, keeper = self.begin()
+        world.accounts[0].chosen.inventory.receive(Item(ITEMS[min(ITEMS)]))
+        self.end(keeper)
+        text = json.loads(self.path.read_text())
+        for name, value, told in (
+                ("form", "1", '"form": "1" can\'t stand'), ("form", None, '"form": null can\'t stand'), ("accounts", None, '"accounts": '),
+                ("kinds", [{"name": "sword", "file": "much", "type": 0, "value": 0}], '"kinds": "much" can\'t stand'),
+                ("match_kinds", [text["match_kinds"][0] | {"value": "much"}], '"match_kinds": "much" can\'t stand'),
+                ("described", [{"tag": "nameless"}], '"described": .*name'), ("described", [], '"described": there is no ')):
+            self.path.write_text(json.dumps(text | {name: value}))
+            before = self.path.read_bytes()
+            with self.subTest(told), self.assertRaisesRegex(SystemExit, f"mistyped at {told}"):
+                self.begin()
+            self.assertEqual(self.path.read_bytes(), before)
 
     def test_who_mistypes_one_account_harms_no_other(self):
         """And reads where that was."""
