@@ -35,7 +35,7 @@ class Build(unittest.TestCase):
         self.assertEqual(folder.joinpath("texts.added").stat().st_mtime, 2)
 
     def test_a_group_can_build_in_one_clone(self):
-        """CMake lets only their owner write some files, and replaces them."""
+        """CMake lets only their owner write some files, and replaces them. A clock that was ahead has dated all later than now."""
         if os.getuid():
             self.skipTest("Only root can be several users")
         users, group = (40001, 40002), 40000
@@ -48,10 +48,13 @@ class Build(unittest.TestCase):
         for path in folder, *folder.rglob("*"):
             os.chown(path, users[0], group)
             path.chmod(0o2775 if path.is_dir() else 0o775)
-        for user in users:
-            done = subprocess.run(["tools/configure", "small"], cwd=folder, user=user, group=group, extra_groups=[], umask=0o002,
-                                  env=os.environ | {"HOME": "/dev/null"}, capture_output=True, text=True)
-            self.assertEqual(done.returncode, 0, done.stdout + done.stderr)
+        for user in users[0], *users:
+            for path in folder.glob("build/**/*"):
+                os.utime(path, (2 ** 32, 2 ** 32))
+            for command in ("tools/configure", "small"), ("ninja", "-C", "build/small"):
+                done = subprocess.run(command, cwd=folder, user=user, group=group, extra_groups=[], umask=0o002,
+                                      env=os.environ | {"HOME": "/dev/null"}, capture_output=True, text=True)
+                self.assertEqual(done.returncode, 0, done.stdout + done.stderr)
 
 
 if __name__ == "__main__":
