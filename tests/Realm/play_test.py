@@ -114,6 +114,20 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder).wait(60), 0)
         self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!20 )\d+ ")
 
+    def test_they_can_not_have_a_folder_of_the_player_locked(self):
+        """Which the client needs."""
+        folder = self.make_client(**{
+            "alone": 'exec unshare --map-root-user --mount "$BASH" -c "mount --bind . shared/${PWD##*/} && mount --rbind shared /tmp && $1"',
+            "build/release/bin/Ky.exe": "flock -n own true && echo free >told"})
+        for name in "own", f"shared/{folder.name}":
+            (folder / name).mkdir(parents=True)
+        for number in range(1, 21):
+            (folder / f"shared/kyrovan-play.{number}").symlink_to(folder / "own")
+        if self.play(folder, "true", program="alone", cwd=folder).wait(60):
+            self.skipTest("This user can't have a folder of other contents")
+        self.assertEqual(self.play(folder, folder / "play", program="alone", cwd=folder).wait(60), 0)
+        self.assertEqual((folder / "told").read_text(), "free\n")
+
     def test_they_can_not_lead_a_picture_to_a_file_of_the_player(self):
         """Which may be called anything."""
         waits = "while true; do sleep 0.1; done"
