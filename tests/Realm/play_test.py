@@ -180,6 +180,16 @@ class Play(unittest.TestCase):
             with self.subTest(closes):
                 self.assertEqual(size, b"640 480\n")
 
+    def test_they_can_not_have_a_display_open_a_folder_of_the_player(self):
+        """To everybody, as the one where it listens."""
+        alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
+        leads = "mount -t tmpfs none /tmp && mkdir -m 700 /tmp/own && ln -s own /tmp/.X11-unix"
+        if subprocess.run([*alone, leads], capture_output=True).returncode:
+            self.skipTest("This user can't have a folder of other contents")
+        mode = subprocess.run([*alone, f"{leads} && tools/on-display 640x480 stat -c %a /tmp/own"], cwd=PROJECT,
+                              capture_output=True).stdout
+        self.assertEqual(mode, b"700\n")
+
     def test_they_can_not_call_what_other_tests_start(self):
         """There, whoever calls first is taken for the client."""
         if subprocess.run(["unshare", "--map-root-user", "--net", "true"], capture_output=True).returncode:
