@@ -193,14 +193,21 @@ bool IsLink(const std::string& path)
     return lstat(path.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
 }
 
-// Where everybody may put files, as in /tmp, and only their owners take them away: what a stranger has left there isn't for the
-// client, whatever its name.
-bool IsOfStranger(const std::string& path, const struct stat& file)
+// Everybody may put files there, and only their owners take them away, as in /tmp.
+bool IsInSharedFolder(const std::string& path)
 {
     constexpr mode_t SHARED = S_IWOTH | S_ISVTX;
     struct stat folder;
-    return !S_ISDIR(file.st_mode) && file.st_uid != 0 && file.st_uid != geteuid() &&
-           stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 && (folder.st_mode & SHARED) == SHARED;
+    return stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 && (folder.st_mode & SHARED) == SHARED;
+}
+
+// What a stranger has left in such a folder isn't for the client, whatever its name. A link could lead to any file of the user.
+bool IsOfStranger(const std::string& path, const struct stat& file)
+{
+    const auto isStranger = [](const struct stat& state) { return state.st_uid != 0 && state.st_uid != geteuid(); };
+    struct stat entry;
+    return !S_ISDIR(file.st_mode) && (isStranger(file) || (lstat(path.c_str(), &entry) == 0 && isStranger(entry))) &&
+           IsInSharedFolder(path);
 }
 
 // The open descriptor, or -1 with errno set. Tells whether the file existed.
@@ -210,7 +217,8 @@ int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_
     // Where files may only be so long, one refuses what else is written, and doesn't end the process.
     [[maybe_unused]] static const auto s_former = std::signal(SIGXFSZ, SIG_IGN);
     // Locks need a file that can be read, so one for writing is opened for both where that is allowed.
-    const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+    const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK |
+                      (IsInSharedFolder(path) ? O_NOFOLLOW : 0);
     const bool mayCreate = disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
     for (int tries = 0; tries < MOST_TRIES; ++tries)
     {
@@ -667,6 +675,8 @@ BOOL SetFileAttributesW(const WCHAR* path, DWORD attributes)
     struct stat state;
     if (stat(host.c_str(), &state) != 0)
         return FailForPath(host);
+    if (IsOfStranger(host, state))
+        return FailWith(ERROR_ACCESS_DENIED);
     const bool readOnly = attributes & FILE_ATTRIBUTE_READONLY;
     const mode_t mode = readOnly ? state.st_mode & ~WRITE_MODES : state.st_mode | S_IWUSR;
     return S_ISDIR(state.st_mode) || chmod(host.c_str(), mode & 07777) == 0 ? TRUE : FailWithErrno();
@@ -697,6 +707,8 @@ BOOL SetFileSecurityW(const WCHAR* path, DWORD parts, void* newDescriptor)
     struct stat state;
     if (stat(host.c_str(), &state) != 0)
         return FailForPath(host);
+    if (IsOfStranger(host, state))
+        return FailWith(ERROR_ACCESS_DENIED);
     if (!(parts & DACL_SECURITY_INFORMATION) || !descriptor->daclPresent)
         return TRUE;
     const mode_t program = S_IRWXU | S_IRGRP | S_IXGRP | S_IROTH | S_IXOTH;

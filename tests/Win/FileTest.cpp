@@ -295,6 +295,29 @@ TEST_F(Files, OfStrangersAreNotReadWhereEverybodyMayLeaveThem)
     }
 }
 
+// Nor are their links followed, which could lead to any file of the player.
+TEST_F(Files, OfThePlayerAreOutOfReachForLinksOfStrangers)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    using std::filesystem::perms;
+    Write("own", "dear");
+    std::filesystem::create_directory(m_root + "/shared");
+    std::filesystem::permissions(m_root + "/shared", perms::all | perms::sticky_bit);
+    for (const auto& [name, target] : {std::pair("/shared/Ky.dat", "/own"), std::pair("/shared/Ky.new", "/new")})
+    {
+        const std::string link = m_root + name;
+        std::filesystem::create_symlink(m_root + target, link);
+        ASSERT_EQ(lchown(link.c_str(), 12345, 12345), 0);
+        const std::u16string path = WinPathFromHost(link);
+        EXPECT_EQ(CreateFileW(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr),
+                  INVALID_HANDLE_VALUE);
+        EXPECT_EQ(GetFileAttributesW(path.c_str()), INVALID_FILE_ATTRIBUTES);
+    }
+    EXPECT_EQ(std::filesystem::file_size(m_root + "/own"), 4u);
+    EXPECT_FALSE(std::filesystem::exists(m_root + "/new"));
+}
+
 // Nor does a user without a home share it with others, who may even have taken its name.
 TEST_F(Files, LieWhereNobodyElseWritesForWhoeverHasNoHome)
 {
