@@ -14,7 +14,9 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <fstream>
 #include <functional>
+#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -638,6 +640,23 @@ TEST_ON_DISPLAY(Display, ProgramsEndWithIt)
             return 0;
         });
     EXPECT_EQ(program.Wait(), 1);
+}
+
+TEST_ON_DISPLAY(Display, OtherUsersDontSeeWhatAWindowShows)
+{
+    ASSERT_TRUE(SDL_GetWindowSurface(WinHostWindow(OpenWindow())));
+    std::ifstream shared("/proc/sysvipc/shm");
+    std::string line;
+    std::getline(shared, line);     // what the columns are
+    int own = 0;
+    while (std::getline(shared, line))
+    {
+        long key, id, modes, size, maker;
+        std::istringstream(line) >> key >> id >> std::oct >> modes >> std::dec >> size >> maker;
+        own += maker == getpid();
+        EXPECT_TRUE(maker != getpid() || (modes & 077) == 0) << line;
+    }
+    EXPECT_GT(own, 0);
 }
 
 TEST_ON_DISPLAY(Display, WhatAnotherProgramDestroysIsToClose)
