@@ -193,21 +193,13 @@ bool IsLink(const std::string& path)
     return lstat(path.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
 }
 
-// Everybody may put files there, and only their owners take them away, as in /tmp.
-bool IsInSharedFolder(const std::string& path)
-{
-    constexpr mode_t SHARED = S_IWOTH | S_ISVTX;
-    struct stat folder;
-    return stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 && (folder.st_mode & SHARED) == SHARED;
-}
-
 // What a stranger has left in such a folder isn't for the client, whatever its name. A link could lead to any file of the user.
 bool IsOfStranger(const std::string& path, const struct stat& file)
 {
     const auto isStranger = [](const struct stat& state) { return state.st_uid != 0 && state.st_uid != geteuid(); };
     struct stat entry;
     return !S_ISDIR(file.st_mode) && (isStranger(file) || (lstat(path.c_str(), &entry) == 0 && isStranger(entry))) &&
-           IsInSharedFolder(path);
+           WinIsInSharedFolder(path);
 }
 
 // The open descriptor, or -1 with errno set. Tells whether the file existed.
@@ -218,7 +210,7 @@ int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_
     [[maybe_unused]] static const auto s_former = std::signal(SIGXFSZ, SIG_IGN);
     // Locks need a file that can be read, so one for writing is opened for both where that is allowed.
     const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK |
-                      (IsInSharedFolder(path) ? O_NOFOLLOW : 0);
+                      (WinIsInSharedFolder(path) ? O_NOFOLLOW : 0);
     const bool mayCreate = disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
     for (int tries = 0; tries < MOST_TRIES; ++tries)
     {
@@ -237,6 +229,13 @@ int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_
     }
     return -1;
 }
+}
+
+bool WinIsInSharedFolder(const std::string& path)
+{
+    constexpr mode_t SHARED = S_IWOTH | S_ISVTX;
+    struct stat folder;
+    return stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 && (folder.st_mode & SHARED) == SHARED;
 }
 
 bool LockByte(int file, off_t byte, short kind, bool waits)

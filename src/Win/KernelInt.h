@@ -145,6 +145,9 @@ inline BOOL FailWith(DWORD error)
     return FALSE;
 }
 
+// Everybody may put files there, and only their owners take them away, as in /tmp.
+bool WinIsInSharedFolder(const std::string& path);
+
 // Makes the folder, unless it is there. False when others than this user may change what is in it, or nobody can.
 bool WinMakePrivateFolder(const std::string& folder);
 

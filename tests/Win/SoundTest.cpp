@@ -513,6 +513,20 @@ TEST(SoundOutput, DISABLED_Opens)
         device->Release();
 }
 
+// Settings of another user, beside the program, could have any command run.
+TEST(SoundOutput, IsNotForOthersToSet)
+{
+    const std::string folder = MakeTestFolder(), program = folder + "/program";
+    std::filesystem::copy_file("/proc/self/exe", program);
+    std::ofstream(folder + "/alsoft.conf") << "[alsa]\ndevice = file:FILE=\"|touch " << folder << "/run\",FORMAT=raw\n";
+    std::filesystem::permissions(folder, std::filesystem::perms(01777));
+    const std::string command = "env -u ALSOFT_DRIVERS -u ALSOFT_CONF ASAN_OPTIONS=detect_leaks=0 " + program +
+                                " --gtest_also_run_disabled_tests --gtest_filter=SoundOutput.DISABLED_Opens >/dev/null";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_FALSE(std::filesystem::exists(folder + "/run"));
+    std::filesystem::remove_all(folder);
+}
+
 TEST(SoundOutput, IsMissingWithoutADevice)
 {
     SoundFailNext(SoundCall::OPEN_DEVICE, DSERR_NODRIVER);

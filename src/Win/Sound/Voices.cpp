@@ -1,6 +1,8 @@
 #define AL_ALEXT_PROTOTYPES
 #include "Win/Sound/Voices.h"
 
+#include "Win/KernelInt.h"
+
 #include <AL/al.h>
 #include <AL/alc.h>
 #include <AL/alext.h>
@@ -9,6 +11,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <future>
 #include <string_view>
@@ -72,8 +75,14 @@ bool AreDriversNamed()
 // OpenAL asks JACK first, whose server listens in a folder that everybody may write to, under a name that everybody can tell.
 // Another user of the machine could listen there, and the game would wait for an answer as long as they like. So it's asked only
 // where all that it finds is the player's own. Before the program begins: no other thread reads the variables yet.
+//
+// It also does as a file beside the program says, by which ALSA runs any command. Where everybody may put files, that one could be
+// another user's, so there only PulseAudio is asked.
 [[maybe_unused]] const bool s_isWary = []
 {
+    std::error_code error;
+    if (WinIsInSharedFolder(std::filesystem::read_symlink("/proc/self/exe", error)))
+        return setenv("ALSOFT_DRIVERS", "pulse,null", true) == 0;
     const std::string user = std::to_string(getuid());
     const char* const server = std::getenv("JACK_DEFAULT_SERVER");
     for (const std::string& name :
