@@ -317,7 +317,7 @@ void WinForgetOption(const char* name)
     {
         const std::span<char> word(at, strnlen(at, static_cast<size_t>(end - at)));
         const std::span<char> value = isValue ? word : ValueOf(word, name);
-        isValue = !isValue && value.data() && value.empty();
+        isValue = !isValue && value.data() && value.empty() && word.back() != '=' && word.back() != ':';
         std::fill(value.begin(), value.end(), '*');
         at += word.size() + 1;
     }

@@ -479,9 +479,10 @@ std::string ShownOptions()
 
 TEST(Processes, ForgetTheValueOfAnOption)
 {
-    const std::vector<std::string> forms[] = {
-        {"-password=a secret"},  {"/Password", "a secret"},  {"-password:a secret"},         {"-passworda secret"},
-        {"--password=a secret"}, {"--password", "a secret"}, {"-windowed-password=a secret"}};
+    const std::vector<std::string> forms[] = {{"-password=a secret"},          {"/Password", "a secret"},
+                                              {"-password:a secret"},          {"-passworda secret"},
+                                              {"--password=a secret"},         {"--password", "a secret"},
+                                              {"-windowed-password=a secret"}, {"-password=a secret", "-password="}};
     for (std::vector<std::string> words : forms)
     {
         words.insert(words.begin(),
