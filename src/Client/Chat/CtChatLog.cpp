@@ -87,7 +87,8 @@ void OnText(const GcTextNotice& notice)
     CommCliShowText(CHAT_WHISPER, {TEXT_CHAT_WHISPER, Lit1(notice.name), Lit2(notice.text)});
 }
 
-// How a message that the player sent fared.
+// How a message that the player sent fared. All of them go to the log-in server, so no other one says whether the login
+// holds, nor to whom the player speaks.
 void OnTexts(const GcTextsNotice& notice)
 {
     const uint32_t code = notice.value1;
@@ -97,13 +98,13 @@ void OnTexts(const GcTextsNotice& notice)
     if (code == RESULT_LOG_IN_AGAIN)
     {
         // Once for all messages that came too early: the next log-in would end the connection of the one before it.
-        if (!GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
+        if (!notice.isFromGame && !GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))
             GcRequestLogin(nullptr, nullptr, nullptr, nullptr, ParamGetSwitch(ParamSlot::NEWAUTH));
         return;
     }
     if (code == RESULT_OTHER_NAME)
         CommCliShowText(CHAT_GAME, {TEXT_HAS_OTHER_NAME, Lit1(notice.text)});
-    if (code == RESULT_OTHER_NAME || code == RESULT_NOT_ONLINE)
+    if (!notice.isFromGame && (code == RESULT_OTHER_NAME || code == RESULT_NOT_ONLINE))
         CtWhisperPartnerAdd(notice.text);
     CommCliShowText(CHAT_GAME,
                     TextEncodeString(text, {Num1(notice.value2), Lit1(notice.text), Lit2(GcGetSecondText(notice))}));

@@ -43,7 +43,7 @@ void GcPostText(uint32_t value, const char16_t* name, const char16_t* text)
     PostWithTexts(notice, {text});
 }
 
-void GcPostTexts(uint32_t value1, uint32_t value2, const char16_t* text1, const char16_t* text2)
+void GcPostTexts(uint32_t value1, uint32_t value2, const char16_t* text1, const char16_t* text2, bool isFromGame)
 {
-    PostWithTexts(GcTextsNotice{.value1 = value1, .value2 = value2}, {text1, text2});
+    PostWithTexts(GcTextsNotice{.value1 = value1, .value2 = value2, .isFromGame = isFromGame}, {text1, text2});
 }

@@ -188,13 +188,15 @@ struct GcTextsNotice
     static constexpr uint32_t TEXTS = 2;
     uint32_t value1;
     uint32_t value2;
-    char16_t text[2];     // the first; GcGetSecondText has the other one
+    uint32_t isFromGame;     // server; else from the log-in server
+    char16_t text[2];        // the first; GcGetSecondText has the other one
 };
 const char16_t* GcGetSecondText(const GcTextsNotice& notice);
 
 // Texts take no more room than they need.
 void GcPostText(uint32_t value, const char16_t* name, const char16_t* text);
-void GcPostTexts(uint32_t value1, uint32_t value2, const char16_t* text1, const char16_t* text2);
+void GcPostTexts(uint32_t value1, uint32_t value2, const char16_t* text1, const char16_t* text2,
+                 bool isFromGame = false);
 
 struct GcAwayNotice
 {

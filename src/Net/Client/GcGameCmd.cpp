@@ -1,6 +1,7 @@
 #include "Net/Client/GcGameCmd.h"
 
 #include "Messages/ConnectionMsg.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcRequest.h"
 #include "Net/Client/Groups/GameMsg.h"
 #include "Platform/Evt/EvtApi.h"
@@ -50,8 +51,12 @@ void TellAgents(MsgConn* connection)
 
 struct Receiver
 {
-    // Of what the log-in server was asked, and left to this one.
-    static void On(const In::RequestDone& in) { GcRequestFinish(in.request, in.result); }
+    // Of what the log-in server was asked, and left to this one. Only the first knows whether the player is logged in, who
+    // would be asked for the password in the midst of play.
+    static void On(const In::RequestDone& in)
+    {
+        GcRequestFinish(in.request, in.result == RESULT_NOT_LOGGED_IN ? uint32_t{RESULT_IMPOSSIBLE} : in.result);
+    }
     static bool On(const In::ServerError& in)
     {
         SetStatus(in.code);
@@ -71,7 +76,7 @@ struct Receiver
             GcAccountAddLatency(in.milliseconds);
         GcPost(GcLatencyNotice{});
     }
-    static void On(const In::ServerNotice& in) { GcPostTexts(in.value1, in.value2, in.text1, in.text2); }
+    static void On(const In::ServerNotice& in) { GcPostTexts(in.value1, in.value2, in.text1, in.text2, true); }
 };
 const GameReceiver<Receiver> s_receiver;
 

@@ -8,6 +8,7 @@
 #include "Events/ChatEvents.h"
 #include "Events/FriendEvents.h"
 #include "Messages/ChatMsg.h"
+#include "Messages/ConnectionMsg.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/NetRun.h"
@@ -79,14 +80,16 @@ protected:
         Done();
         EXPECT_TRUE(Wait(GcIsLoggedIn));
     }
-    // The game server wants it of the client.
-    static void Forward(uint32_t line)
+    // On the game thread.
+    template <typename Message>
+    static void HearFromGame(const Message& message)
     {
         MsgChannel* channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
-        const In::ChatForward message{.line = line};
         EXPECT_TRUE(channel->Incoming(message.ID)->handler(&message.messageId, nullptr));
         MsgChannelRelease(channel);
     }
+    // The game server wants it of the client.
+    static void Forward(uint32_t line) { HearFromGame(In::ChatForward{.line = line}); }
 
     void Done(uint32_t result = GC_SUCCESS)
     {
@@ -291,6 +294,25 @@ TEST_F(Chat, ServersThatWantTheLoginAnewGetItOnce)
     Done();
     server.Send(In::AuthTextNotice{.name = u"Mira", .text = u"Hello"});
     EXPECT_EQ(Hear<ChatLine>().channel, CHAT_WHISPER);
+}
+
+TEST_F(Chat, NoGameServerSaysWhatBecomesOfWhispers)
+{
+    server.Send(In::AuthTextsNotice{.value1 = RESULT_NOT_ONLINE, .text1 = u"Ana", .text2 = u""});
+    Hear<ChatLine>();
+    Do(
+        []
+        {
+            for (const uint32_t result : {RESULT_LOG_IN_AGAIN, RESULT_OTHER_NAME, RESULT_NOT_ONLINE})
+                HearFromGame(In::ServerNotice{.value1 = result, .text1 = u"Odo", .text2 = u""});
+        });
+    EXPECT_EQ(Hear<ChatLine>().channel, CHAT_GAME) << "but it may tell of somebody";
+    Do(
+        []
+        {
+            EXPECT_EQ(std::u16string(CtWhisperPartnerLast()), u"Ana");
+            EXPECT_FALSE(GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)));
+        });
 }
 
 // Whoever logs in next might be somebody else.

@@ -1,6 +1,7 @@
 #include "Net/Client/GcApi.h"
 
 #include "Messages/ConnectionMsg.h"
+#include "Messages/ServerResult.h"
 #include "Net/Client/GcCall.h"
 #include "Net/Client/NetRun.h"
 #include "Text/Rules/GmDigest.h"
@@ -447,6 +448,12 @@ TEST_F(Api, TransfersLeadToTheGame)
     game.Send(In::RequestDone{.request = server.Request(), .result = GC_SUCCESS});     // it may know first
     Ended<GcTransferReply>();
     Do([] { EXPECT_EQ(GcGetDistrictRegion(), 1u); });
+
+    // But not whether the player is logged in.
+    Do([] { GcRequestTransferTo({.kind = 5, .map = MapId(148), .region = 1, .target = BLOCK}, u"Mira", BLOCK); });
+    ASSERT_TRUE(Next<Out::AuthTransferToBlock>());
+    game.Send(In::RequestDone{.request = server.Request(), .result = RESULT_NOT_LOGGED_IN});
+    EXPECT_EQ(Ended<GcTransferReply>().result, RESULT_IMPOSSIBLE);
 }
 
 TEST_F(Api, WhoeverGivesUpWaitsNoLonger)

@@ -42,7 +42,7 @@ TEST(GcEvent, IsReadAsWhatItIs)
 
 TEST(GcEvent, TextsAreAsLongAsTheyAre)
 {
-    const std::u16string values = {1, 0, 2, 0};
+    const std::u16string values = {1, 0, 2, 0, 0, 0};
     const Event event(GcEvent::TEXTS_NOTICE, values + std::u16string(u"first\0second\0", 13));
     const auto* notice = GcEventAs<GcTextsNotice>(event);
     ASSERT_TRUE(notice);

@@ -95,7 +95,7 @@ TEST_F(Game, EntersAnswersAndLeaves)
 
     // A burst of notices must not fill the memory: an event has the size of its texts.
     server.Send(In::ServerNotice{.value1 = 1, .value2 = 2, .text1 = u"a"});
-    EXPECT_TRUE(HasEvent(GcEvent::TEXTS_NOTICE, Word(1) + Word(2) + std::string("a\0\0\0\0\0", 6)));
+    EXPECT_TRUE(HasEvent(GcEvent::TEXTS_NOTICE, Word(1) + Word(2) + Word(true) + std::string("a\0\0\0\0\0", 6)));
 
     Do(
         []
