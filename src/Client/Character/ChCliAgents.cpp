@@ -165,8 +165,8 @@ void CharDataRemove(AgentId agent)
 bool CharIsAround(AgentId agent)
 {
     const CharCliAgentData* data = s_client->agents.Find(agent);
-    return (data && (data->isPlayer || data->isMinion)) || CharAgentFind(agent) || CharCliHeroFindByAgent(agent) ||
-           s_client->henchmen.Has(agent);
+    return (data && (data->player != PlayerId{} || data->isMinion)) || CharAgentFind(agent) ||
+           CharCliHeroFindByAgent(agent) || s_client->henchmen.Has(agent);
 }
 
 CharAgentRecord* CharAgentFind(AgentId agent)

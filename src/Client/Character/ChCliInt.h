@@ -49,7 +49,7 @@ struct CharCliAgentData
     uint32_t color = 0;     // a top byte of 0: as its definition says
     std::u16string name;
     // So do these, when the server says so.
-    bool isPlayer = false;     // whom it lists, also out of sight
+    PlayerId player{};     // whose it is; listed also out of sight, as minions are
     bool isMinion = false;
     uint32_t minionPartyKey = 0;
     DefinitionId minionDefinition{};

@@ -12,15 +12,13 @@ void SetName(CharPlayer& player, const char16_t* name)
     player.name = CodedText{TEXT_CHAT_TEXT, Lit1(name)};
 }
 
-void SetAgent(CharPlayer& player, AgentId agent)
+// The former one may be another player's by now.
+void SetAgent(PlayerId number, CharPlayer& player, AgentId agent)
 {
-    const auto mark = [](AgentId which, bool isPlayer)
-    {
-        if (CharCliAgentData* data = which == AgentId{} ? nullptr : s_client->agents.Get(which))
-            data->isPlayer = isPlayer;
-    };
-    mark(player.agent, false);
-    mark(agent, true);
+    if (CharCliAgentData* former = s_client->agents.Find(player.agent); former && former->player == number)
+        former->player = {};
+    if (CharCliAgentData* data = agent == AgentId{} ? nullptr : s_client->agents.Get(agent))
+        data->player = number;
     player.agent = agent;
 }
 
@@ -55,7 +53,7 @@ struct Receiver
         CharPlayer* player = s_client->players.Get(in.player);
         if (!player)
             return;
-        SetAgent(*player, {});
+        SetAgent(in.player, *player, {});
         player->definition = {};
         SetName(*player, in.name);
     }
@@ -64,7 +62,7 @@ struct Receiver
         CharPlayer* player = s_client->players.Get(in.player);
         if (!player)
             return;
-        SetAgent(*player, in.agent);
+        SetAgent(in.player, *player, in.agent);
         player->definition = {.appearance = in.appearance,
                               .flags = in.flags | PLAYER_HAS_BODY,
                               .profession = ProfessionId{CharDataGetField(APPEARANCE_PROFESSION, in.appearance)},

@@ -298,7 +298,9 @@ TEST_F(ChCliAgents, WhoeverIsListedKeepsRecordsOutOfSight)
 {
     constexpr AgentId PLAYER{50}, HENCHMAN{51}, MINION{52}, STRANGER{53};
     constexpr AgentId ALL[] = {PLAYER, HENCHMAN, MINION, STRANGER};
-    Join(1, IdNumber(PLAYER), u"Ana");
+    for (const uint32_t player : {2, 1})
+        Join(player, IdNumber(PLAYER), u"Ana");
+    Receive(In::PlayerDefine{.player = PlayerId{2}, .name = u"Odo"});     // who had that id before
     Receive(In::HenchmanAdd{.agent = HENCHMAN});
     Receive(In::MinionAdd{.agent = MINION, .definition = 0x20000001});
     for (const AgentId agent : ALL)
