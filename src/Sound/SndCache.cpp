@@ -10,6 +10,9 @@ namespace
 {
 constexpr uint32_t MB = 1 << 20;
 
+// Those without content take no part of the budget: servers may name files without end that nobody has.
+constexpr size_t MOST_ENTRIES = 4096;
+
 struct State
 {
     Hash<CSndCacheImp, &CSndCacheImp::byName, &CSndCacheImp::name, HashByTextIW> entries;
@@ -308,7 +311,7 @@ bool SndCacheIsLoading()
 
 void SndCacheEvict()
 {
-    while (s_state->bytes >= s_state->budget && !s_state->idle.IsEmpty())
+    while ((s_state->bytes >= s_state->budget || s_state->entries.Count() > MOST_ENTRIES) && !s_state->idle.IsEmpty())
         Destroy(*s_state->idle.First());
 }
 

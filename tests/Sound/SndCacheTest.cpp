@@ -136,6 +136,27 @@ TEST_F(SoundFiles, EndTheirSoundsWhenTheyHoldNone)
     EXPECT_EQ(checks.Take(), 0u);
 }
 
+#ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+
+// Servers name them.
+TEST_F(SoundFiles, ThatNobodyHasFillNoMemory)
+{
+    constexpr uint32_t FILES = 10'000, PER_FRAME = 100;
+    constexpr size_t MOST_BYTES = 5 << 20;
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    for (uint32_t i = 0; i < FILES; ++i)
+    {
+        char16_t name[32];
+        StrPrintfW(name, std::size(name), u"C:\\%u", i);
+        SndPlay(name, SND_FORGET);
+        if (i % PER_FRAME == 0)
+            system.Step();
+    }
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + MOST_BYTES);
+}
+#endif
+
 // Small files can last for hours, and any number of them be heard at once.
 TEST_F(SoundFiles, ArentDecodedWhileOthersTakeTooMuch)
 {
