@@ -65,7 +65,7 @@ struct State
     ExeTimerRec* tableTimer = nullptr;
 
     List<Request, &Request::link> requests;     // the most urgent first
-    Hash<Item, &Item::byVersion, &Item::Version> items{64, 65536};
+    Hash<Item, &Item::byVersion, &Item::Version> items{64, FC_HASH_BUCKETS};
     List<Item, &Item::flight> flight;     // in the order in which they were asked for
     size_t inFlight = 0;                  // without the marks of cancel messages
     bool hasRequested = false;            // anything in this run

@@ -25,7 +25,7 @@ struct State
 {
     HArchive archive = nullptr;
     ExeTimerRec* timer = nullptr;     // null while it is stopped
-    Hash<FcJob, &FcJob::byVersion, &FcJob::Version> jobs{64, 65536};
+    Hash<FcJob, &FcJob::byVersion, &FcJob::Version> jobs{64, FC_HASH_BUCKETS};
     std::array<std::array<Queue, PRIORITIES>, 2> queues;     // those of the game thread are the second ones
     List<FcJob, &FcJob::inMemory> inMemory;                  // in the order in which they came
     uint64_t bytesInMemory = 0;

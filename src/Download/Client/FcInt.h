@@ -35,6 +35,10 @@ constexpr bool FcIsTable(FileId base)
 }
 constexpr uint32_t FC_MAX_FILE_SIZE = 0x3F00000;     // packed or not
 
+// A server's table may name a million files, all of which the first one that is wanted needs: in a tenth of the buckets, looking
+// them up would stop the game for many seconds.
+constexpr size_t FC_HASH_BUCKETS = 1 << 20;
+
 // Ids below are the client's own, whatever a server says; those above name older copies, and files that are being made.
 constexpr uint32_t FC_FIRST_SERVED_ID = 4096;
 constexpr uint32_t FC_END_OF_SERVED_IDS = 0x40000000;
