@@ -8,7 +8,8 @@
 namespace
 {
 constexpr TimeMs KEPT_UNUSED = 60000;
-constexpr int MOST_EVICTIONS = 128;          // in one update
+constexpr int MOST_EVICTIONS = 128;          // in one update, of what is old
+constexpr size_t MOST_STRINGS = 1 << 14;     // more than are seen in that time; servers may name others without end
 constexpr size_t LONGEST_FILE = 4 << 20;     // a hundred times the longest: dozens are kept at a time
 
 // At once, then every 32 ms, and after a while every 128 ms.
@@ -77,7 +78,8 @@ void Evict(TextCache& cache)
     int evicted = 0;
     for (TextString& string : cache.byUse)
     {
-        if (cache.clock - string.lastUse <= KEPT_UNUSED || evicted == MOST_EVICTIONS)
+        const bool isOld = cache.clock - string.lastUse > KEPT_UNUSED && evicted < MOST_EVICTIONS;
+        if (!isOld && cache.strings.Count() <= MOST_STRINGS)
             return;
         if (string.waits || !string.record)
             continue;

@@ -322,6 +322,17 @@ TEST_F(TextDecode, ForgetsWhatNobodyUses)
     TextDecodeCancel(Receive, ParamOf(never));
 }
 
+TEST_F(TextDecode, TextsThatServersNameWithoutEndFillNoMemory)
+{
+    constexpr uint32_t TEXTS = 20'000, MOST = 1 << 14;
+    SetTexts(LANGUAGE_ENGLISH, {u"text"});
+    for (uint32_t text = 0; text < TEXTS; ++text)
+        Decode(Coded(STRINGS + text));
+    TextUpdate(1);
+    EXPECT_LE(Context().cache.strings.Count(), MOST);
+    EXPECT_EQ(Decode(Coded(0)), u"text");
+}
+
 namespace
 {
 std::vector<FileId> s_asked;
