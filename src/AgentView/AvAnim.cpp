@@ -27,8 +27,9 @@ constexpr uint16_t UNKNOWN = 0, NONE = UINT16_MAX;
 // What some creatures do now and then, in their usual order.
 constexpr uint32_t IDLE_VARIANTS[] = {0x3036F616, 0x313AC9D1, 0x358F8A7B, 0x48A1B171, 0x5E4178FF, 0xBEC590C6};
 
-// Tables outlive their users for a while.
+// Tables outlive their users for a while, unless there are many: a server may name another model for everybody who comes.
 constexpr TimeMs PURGE_INTERVAL = 15000, KEPT_UNUSED = 60000;
+constexpr size_t MANY = 256;
 
 struct CachedTable
 {
@@ -183,6 +184,8 @@ void CharAnimTableRelease::operator()(CharAnimTable* table) const
         return;
     --cached->users;
     cached->lastUse = TimeGetMs();
+    if (!cached->users && s_state.tables.size() > MANY)
+        s_state.tables.erase(cached);
 }
 
 void AvCharAnimShutdown()

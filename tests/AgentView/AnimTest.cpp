@@ -1,5 +1,6 @@
 #include "AgentView/AvAnim.h"
 #include "Model/SavedModels.h"
+#include "Support/Allocations.h"
 
 #include <cmath>
 
@@ -90,3 +91,18 @@ TEST_F(AnimTest, ModelsOfOneFileShareATable)
     EXPECT_EQ(first.get(), second.get());
     EXPECT_NE(first.get(), third.get());
 }
+
+#ifdef __SANITIZE_ADDRESS__
+TEST_F(AnimTest, TablesOfManyModelsLeaveTheMemoryWithTheirUsers)
+{
+    constexpr int MANY = 300;
+    for (int i = 0; i < MANY; ++i)
+    {
+        const Owned<HModel> model = Make(std::to_string(i) + ".model", {{IDLE, 1}});
+        AvCharAnimGetTable(model.get());
+    }
+    const Owned<HModel> last = Make("last.model", {{IDLE, 1}});
+    AvCharAnimGetTable(last.get());
+    EXPECT_GT(CountAllocations([&] { AvCharAnimGetTable(last.get()); }), 0u);
+}
+#endif
