@@ -20,6 +20,8 @@
 #include <sstream>
 #include <string>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <system_error>
 #include <thread>
 #include <unistd.h>
@@ -524,6 +526,36 @@ TEST(SoundOutput, IsNotForOthersToSet)
                                 " --gtest_also_run_disabled_tests --gtest_filter=SoundOutput.DISABLED_Opens >/dev/null";
     EXPECT_EQ(std::system(command.c_str()), 0);
     EXPECT_FALSE(std::filesystem::exists(folder + "/run"));
+    std::filesystem::remove_all(folder);
+}
+
+// It may hang, or be one of another user that keeps silent.
+TEST(SoundOutput, WaitsForNoServerThatSaysNothing)
+{
+    ChildProcess program({std::filesystem::read_symlink("/proc/self/exe"), "--gtest_also_run_disabled_tests",
+                          "--gtest_filter=SoundOutput.DISABLED_AsksInVain"});     // OpenAL begins once in a process
+    EXPECT_EQ(program.Wait(), 0);
+}
+TEST(SoundOutput, DISABLED_AsksInVain)
+{
+    const std::string folder = MakeTestFolder(), path = folder + "/sound";
+    sockaddr_un place = {.sun_family = AF_UNIX, .sun_path = {}};
+    path.copy(place.sun_path, sizeof place.sun_path - 1);
+    const int server = socket(AF_UNIX, SOCK_STREAM, 0);
+    ASSERT_EQ(bind(server, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    ASSERT_EQ(listen(server, SOMAXCONN), 0);
+    setenv("ALSOFT_DRIVERS", "pulse", true);
+    setenv("PULSE_SERVER", ("unix:" + path).c_str(), true);
+    IDirectSound8* device = nullptr;
+    EXPECT_EQ(DirectSoundCreate8(nullptr, &device, nullptr), DSERR_NODRIVER);
+
+    // Whoever has asked still waits, and hasn't hung up.
+    const int line = accept(server, nullptr, nullptr);
+    char said[4096];
+    ssize_t size = 0;
+    while ((size = recv(line, said, sizeof said, MSG_DONTWAIT)) > 0)
+        ;
+    EXPECT_NE(size, 0);
     std::filesystem::remove_all(folder);
 }
 

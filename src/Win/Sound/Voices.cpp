@@ -1,6 +1,7 @@
 #define AL_ALEXT_PROTOTYPES
 #include "Win/Sound/Voices.h"
 
+#include "Win/Detach.h"
 #include "Win/KernelInt.h"
 
 #include <AL/al.h>
@@ -35,11 +36,105 @@ constexpr ALCint MOST_SOURCES = 1024;
 constexpr ALuint MAP_WHILE_PLAYING = 7;             // to read, to write, and for good
 constexpr uint32_t KEPT_LOCK_SAMPLES = 0x10000;     // streams lock again and again: room for as much stays
 
+// What only the sound server can answer. It may hang, and where it has ended, another user of the machine may listen in its place
+// and keep silent: so the game waits for it once and not for long, and goes on without sound. What comes late is for whoever asks
+// again.
+template <typename Answer>
+class Question
+{
+public:
+    explicit Question(Answer (*ask)()) : m_ask(ask) {}
+
+    Answer Get()
+    {
+        if (m_answer.valid() && IsAnswered(0))
+            if (Answer late = m_answer.get(); late != Answer())
+            {
+                m_isLate = false;
+                return late;
+            }
+        if (!m_answer.valid())
+        {
+            std::packaged_task<Answer()> task(m_ask);
+            m_answer = task.get_future();
+            if (!WinDetach(std::move(task)))
+            {
+                m_answer = {};
+                return m_ask();
+            }
+            m_isLate = !IsAnswered(m_isLate ? 0 : LONGEST_MS);
+        }
+        return m_isLate ? Answer() : m_answer.get();
+    }
+
+private:
+    static constexpr int LONGEST_MS = 2000;
+
+    bool IsAnswered(int milliseconds) const
+    {
+        return m_answer.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    }
+
+    Answer (*const m_ask)();
+    std::future<Answer> m_answer;
+    bool m_isLate = false;
+};
+
+struct Device
+{
+    ALCdevice* device = nullptr;
+    ALCcontext* context = nullptr;
+
+    bool operator==(const Device&) const = default;
+};
+
+Device OpenDevice(ALCint captureRate)
+{
+    const bool isCapture = captureRate != 0;
+    ALCdevice* const device = isCapture ? alcLoopbackOpenDeviceSOFT(nullptr) : alcOpenDevice(nullptr);
+    // Only the last three rows are for a capture.
+    const ALCint attributes[] = {ALC_HRTF_SOFT,
+                                 ALC_FALSE,
+                                 ALC_OUTPUT_LIMITER_SOFT,
+                                 ALC_FALSE,
+                                 ALC_MONO_SOURCES,
+                                 MOST_SOURCES,
+                                 isCapture ? ALC_FREQUENCY : 0,
+                                 captureRate,
+                                 ALC_FORMAT_CHANNELS_SOFT,
+                                 ALC_STEREO_SOFT,
+                                 ALC_FORMAT_TYPE_SOFT,
+                                 ALC_FLOAT_SOFT,
+                                 0};
+    return {device, device ? alcCreateContext(device, attributes) : nullptr};
+}
+
+std::vector<std::string> ListDevices()
+{
+    std::vector<std::string> names;
+    // Texts one behind the other, and an empty one at the end.
+    for (const ALCchar* name = alcGetString(nullptr, ALC_ALL_DEVICES_SPECIFIER); name && *name;)
+    {
+        names.emplace_back(name);
+        name += names.back().size() + 1;
+    }
+    return names;
+}
+
+std::string FindDefaultDevice()
+{
+    const ALCchar* name = alcGetString(nullptr, ALC_DEFAULT_ALL_DEVICES_SPECIFIER);
+    return name ? name : "";
+}
+
 struct State
 {
     std::recursive_mutex lock;
     std::weak_ptr<WinOutput> output;
     uint32_t captureRate = 0;
+    Question<Device> device{[] { return OpenDevice(0); }};
+    Question<std::vector<std::string>> names{ListDevices};
+    Question<std::string> defaultName{FindDefaultDevice};
 };
 State& Shared()
 {
@@ -171,27 +266,10 @@ std::shared_ptr<WinOutput> WinOutput::Open()
 
 bool WinOutput::OpenDevice()
 {
-    const ALCint captureRate = static_cast<ALCint>(Shared().captureRate);
-    m_isCapture = captureRate != 0;
-    m_device = m_isCapture ? alcLoopbackOpenDeviceSOFT(nullptr) : alcOpenDevice(nullptr);
-    if (!m_device)
-        return false;
-
-    // Only the last three rows are for a capture.
-    const ALCint attributes[] = {ALC_HRTF_SOFT,
-                                 ALC_FALSE,
-                                 ALC_OUTPUT_LIMITER_SOFT,
-                                 ALC_FALSE,
-                                 ALC_MONO_SOURCES,
-                                 MOST_SOURCES,
-                                 m_isCapture ? ALC_FREQUENCY : 0,
-                                 captureRate,
-                                 ALC_FORMAT_CHANNELS_SOFT,
-                                 ALC_STEREO_SOFT,
-                                 ALC_FORMAT_TYPE_SOFT,
-                                 ALC_FLOAT_SOFT,
-                                 0};
-    m_context = alcCreateContext(m_device, attributes);
+    m_isCapture = Shared().captureRate != 0;
+    const Device opened = m_isCapture ? ::OpenDevice(static_cast<ALCint>(Shared().captureRate)) : Shared().device.Get();
+    m_device = opened.device;
+    m_context = opened.context;
     if (!m_context)
         return false;
     const Use use(*this);
@@ -253,21 +331,13 @@ std::vector<std::string> WinOutput::ListNames()
     const std::lock_guard lock(Shared().lock);
     if (Shared().captureRate)
         return {DefaultName()};
-    std::vector<std::string> names;
-    // Texts one behind the other, and an empty one at the end.
-    for (const ALCchar* name = alcGetString(nullptr, ALC_ALL_DEVICES_SPECIFIER); name && *name;)
-    {
-        names.emplace_back(name);
-        name += names.back().size() + 1;
-    }
-    return names;
+    return Shared().names.Get();
 }
 
 std::string WinOutput::DefaultName()
 {
     const std::lock_guard lock(Shared().lock);
-    const ALCchar* name = Shared().captureRate ? "Capture" : alcGetString(nullptr, ALC_DEFAULT_ALL_DEVICES_SPECIFIER);
-    return name ? name : "";
+    return Shared().captureRate ? "Capture" : Shared().defaultName.Get();
 }
 
 void WinOutput::SetListener(const WinVector& position, const WinVector& forward, const WinVector& up)
