@@ -23,8 +23,8 @@ void DnWindow::ShowPage(std::initializer_list<DlgControl> page)
 bool DnWindow::Pump()
 {
     MSG message;
-    while (PeekMessage(&message, 0, 0, 0, PM_NOREMOVE))
-        OsWindowPumpMessage(false);
+    while (PeekMessage(&message, 0, 0, 0, PM_NOREMOVE) && OsWindowPumpMessage(false))     // the game's may be left
+        ;
     OsWindowPumpMessage(false);     // paints, now that nothing else waits
     return OsWindowIsOpen(this);
 }
