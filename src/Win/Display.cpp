@@ -798,8 +798,8 @@ private:
     };
     static constexpr const char* NOWHERE = "unix:path=/dev/null/none";
     Variable m_variables[4] = {{"XMODIFIERS", "@im=none"},
-                               {"SDL_IM_MODULE", "ibus", WinMethodHasBus},
-                               {"IBUS_ADDRESS", NOWHERE, WinMethodHasBus},
+                               {"SDL_IM_MODULE", "ibus"},
+                               {"IBUS_ADDRESS", NOWHERE},
                                {"DBUS_SESSION_BUS_ADDRESS", NOWHERE, [] { return !WinBusesAnswer(); }}};
 };
 

@@ -1281,11 +1281,6 @@ void Command(Use&& use)
 }
 }     // namespace
 
-bool WinMethodHasBus()
-{
-    return !BusAddress().empty();
-}
-
 // The bus's library waits for them as long as they say nothing, and so does whoever uses it as it is.
 bool WinBusesAnswer()
 {

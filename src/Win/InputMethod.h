@@ -34,7 +34,6 @@ void WinMethodPump();                         // looks for answers; does nothing
 bool WinMethodNeedsPump();                    // on this thread
 void WinMethodFollow(const MSG& message);     // was taken: contexts now hold what belongs to it
 HKL WinMethodLayout();                        // 0: the keyboard's own
-bool WinMethodHasBus();
 bool WinBusesAnswer();     // for who would wait for them: false when they say nothing
 
 enum class WinService

@@ -14,6 +14,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <sstream>
@@ -624,6 +625,17 @@ TEST_ON_DISPLAY(Display, NobodyWaitsForAMessageBusThatSaysNothing)
     setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + (root / "bus").string()).c_str(), 1);
     ChildProcess program([] { return OpenWindow() == 0; });
     EXPECT_EQ(program.Wait(), 0);
+
+    // An input method may be known from a former session, though this one's bus is of a kind that only the host knows.
+    const std::string real = "unix:path=" + (root / "real").string();
+    ChildProcess daemon({"/usr/bin/dbus-daemon", "--session", "--nofork", "--nopidfile", "--address=" + real});
+    while (!std::filesystem::exists(root / "real"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::ofstream(root / "method") << "IBUS_ADDRESS=" << getenv("DBUS_SESSION_BUS_ADDRESS") << '\n';
+    setenv("IBUS_ADDRESS", (root / "method").c_str(), 1);
+    setenv("DBUS_SESSION_BUS_ADDRESS", ("other:;" + real).c_str(), 1);
+    ChildProcess next([] { return OpenWindow() == 0; });
+    EXPECT_EQ(next.Wait(), 0);
     close(bus);
 }
 
