@@ -142,6 +142,12 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder, "picture", picture).wait(60), 0)
         self.assertEqual((own.read_text(), picture.read_text()), ("dear", "picture\n"))
 
+    def test_they_can_not_change_what_it_makes(self):
+        """Also where whoever plays lets everybody do so with new files."""
+        folder = self.make({"tools/configure": "touch made\nexit 1"})
+        self.play(folder, umask=0).wait(60)
+        self.assertEqual((folder / "made").stat().st_mode & 0o777, 0o664)
+
     def test_they_can_not_empty_its_options(self):
         """By filling the disk, while those are taken over into new content."""
         folder = self.make_client(**{
