@@ -230,6 +230,26 @@ TEST_F(FrKeyTest, ModalFramesKeepTheKeys)
     EXPECT_EQ(FrGetKeyFocus(), below);
 }
 
+// Which a server may ask at any time.
+TEST_F(FrKeyTest, WhoeverWritesAnswersNoQuestion)
+{
+    for (const bool clicks : {false, true})
+    {
+        FrSetKeyFocus(Create('f'));
+        Type(u'a');
+        if (clicks)
+            Send(EvtType::MOUSE_DOWN, EvtMouse{});
+        const FrameId question = Create('q', FR_STYLE_MODAL | FR_STYLE_WINDOW), yes = Create('y', 0, question);
+        FrKeyBind(yes, KEY_ENTER, FR_KEY_PRIORITY);
+        FrKeyBind(yes, KEY_SPACE);
+        EXPECT_EQ(Press(KEY_SPACE), clicks ? "y" : "") << "the end of the word";
+        Type(u'b');
+        EXPECT_EQ(Press(KEY_ENTER), "") << "the end of the line";
+        EXPECT_EQ(Press(KEY_ENTER), "y");
+        FrDestroy(question);
+    }
+}
+
 TEST_F(FrKeyTest, InputMethodsReachTheFocus)
 {
     struct

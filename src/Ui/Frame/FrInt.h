@@ -535,6 +535,7 @@ void FrKeyOnState(FrFrame& frame, uint32_t changed);
 void FrKeyOnDestroy(FrFrame& frame);
 
 void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys and characters
+void FrKeyEndWriting();                                        // whoever clicks means what comes of it
 FrFrame* FrKeyGetReceiver();                                   // the frame with the focus, if it may have keys now
 void FrImeEvent(const EvtInfo& info, const void* payload);
 

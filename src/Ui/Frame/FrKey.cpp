@@ -36,6 +36,7 @@ struct
     Array<Binding> bindings;     // in the order in which they were made
     Array<Modal> modals;         // the topmost one last
     Held held[KEY_CODES];
+    bool isWriting = false;     // what was pressed last has made a letter
     std::array<uint32_t, KEY_CODES> map = []
     {
         std::array<uint32_t, KEY_CODES> itself{};
@@ -120,6 +121,14 @@ Target FindTarget(const EvtKey& event)
 
 // --- Events ---
 
+// Whoever writes when a question comes by itself doesn't answer it by the end of that word or line, but by the next such key.
+bool EndsWriting(uint32_t key)
+{
+    const bool wasWriting = std::exchange(s_keys.isWriting, false);
+    const bool isEnd = key == KEY_SPACE || key == KEY_ENTER || key == KEY_PAD_ENTER;
+    return wasWriting && isEnd && s_keys.focus == FrameId{} && !s_keys.modals.IsEmpty();
+}
+
 void Down(const EvtKey& event)
 {
     if (event.key == KEY_ESCAPE && FrMouseCancelKey())
@@ -129,7 +138,7 @@ void Down(const EvtKey& event)
     if (!isRepeated && std::exchange(held.isDown, true))
         return;
     const Target target = FindTarget(event);
-    if (!target.frame)
+    if (!target.frame || (!isRepeated && EndsWriting(event.key)))
         return;
     if (!isRepeated)
     {
@@ -162,6 +171,8 @@ void ReleaseKeys(const FrFrame& frame)
 // method, or what the system makes of several keys once they are up.
 void Character(const EvtChar& event)
 {
+    const auto isTaken = [](const Held& held) { return held.frame != FrameId{} && held.frame != s_keys.focus; };
+    s_keys.isWriting = event.character > u' ' && std::ranges::none_of(s_keys.held, isTaken);
     const FrCharMsg message{event.character, event.repeat != 0, event.modifiers};
     if (const Target target = FindBinding(ANY_KEY, 0, ANY_KEY); target.frame)
     {
@@ -210,6 +221,11 @@ void FrKeyEvent(const EvtInfo& info, const void* payload)
     const EvtKey& event = *static_cast<const EvtKey*>(payload);
     if (ED_CHECK(event.key < KEY_CODES))
         info.type == EvtType::KEY_DOWN ? Down(event) : Up(event);
+}
+
+void FrKeyEndWriting()
+{
+    s_keys.isWriting = false;
 }
 
 FrFrame* FrKeyGetReceiver()

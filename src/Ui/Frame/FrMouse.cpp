@@ -174,6 +174,7 @@ void SpareWhatLayBehind(FrMouseHit& hit, EvtMouse& event)
 // While another button is down, presses go where that one went.
 void Down(EvtMouse event)
 {
+    FrKeyEndWriting();
     FrMouseHit hit = FrMouseMeet(event, 1u << event.button);
     SpareWhatLayBehind(hit, event);
     if (hit.frame)
