@@ -992,6 +992,8 @@ TEST_F(GmViewTest, WhatIsSalvagedIsWhatTheKitWasUsedOnLast)
     EXPECT_EQ(GameServer::CountSent<Out::SalvageMaterials>(), 0u);
     GamePost(SalvageOffered{.item = other});
     EXPECT_EQ(GameServer::CountSent<Out::SalvageMaterials>(), 1u);
+    GamePost(SalvageOffered{.item = other});
+    EXPECT_EQ(GameServer::CountSent<Out::SalvageMaterials>(), 1u) << "the kit was used once";
 }
 
 TEST_F(GmViewTest, APartnerIsAskedAgainAfterTheTrade)

@@ -372,10 +372,10 @@ void GmItems::HintAtInventory(const ItemTaken& in)
 // --- Salvage ---
 
 // What can't lose anything is done at once. Else the player is asked, or chooses what he wants to have. The answer counts for
-// what the kit was used on last, which may be another thing by now.
+// what the kit was used on last, which may be another thing by now, and once: a server may go on to offer the rest of it.
 void GmItems::OfferSalvage(const SalvageOffered& in)
 {
-    if (m_salvage.target != ItemId{} && m_salvage.target != in.item)
+    if (m_salvage.target != in.item)
         return;
     const InvSalvageable can = InvSalvageJudge(in.item);
     const CodedText name = ItCliItemGetName(in.item, ITEM_NAME_FULL);
@@ -388,7 +388,10 @@ void GmItems::OfferSalvage(const SalvageOffered& in)
         return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE), {TEXT_SALVAGE_QUESTION, Str1(name)});
     if (ItCliItemGetKitKind(m_salvage.kit) == KIT_SALVAGES_MATERIALS ||
         (can.givesMaterials && !can.hasParts && !can.isRare && !can.isCustomized))
+    {
+        m_salvage = {};
         return ItCliSalvageMaterials();
+    }
     if (can.isCustomized)
         return (void)UiAsk(Frame(), Id(GmChild::CONFIRM_SALVAGE_2), {TEXT_SALVAGE_MAY_LOSE, Str1(name)});
     GmWindowOpen(GmWindow::SALVAGE,
