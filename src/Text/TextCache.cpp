@@ -10,6 +10,7 @@ namespace
 constexpr TimeMs KEPT_UNUSED = 60000;
 constexpr int MOST_EVICTIONS = 128;          // in one update, of what is old
 constexpr size_t MOST_STRINGS = 1 << 14;     // more than are seen in that time; servers may name others without end
+constexpr uint32_t MANY_CANCELLED = 1024;
 constexpr size_t LONGEST_FILE = 4 << 20;     // a hundred times the longest: dozens are kept at a time
 
 // At once, then every 32 ms, and after a while every 128 ms.
@@ -81,7 +82,7 @@ void Evict(TextCache& cache)
         const bool isOld = cache.clock - string.lastUse > KEPT_UNUSED && evicted < MOST_EVICTIONS;
         if (!isOld && cache.strings.Count() <= MOST_STRINGS)
             return;
-        if (string.waits || !string.record)
+        if (string.waits)
             continue;
         FreeString(cache, string);
         ++evicted;
@@ -119,6 +120,31 @@ void LoadPending(TextCache& cache, TimeMs elapsed)
     {
         cache.pending.Append(*file);
         TextFileTryLoad(cache, *file, elapsed);
+    }
+}
+
+// Where a file server doesn't send the texts, they would wait for ever.
+void EndCancelled(TextContext& context)
+{
+    if (context.cancelled < MANY_CANCELLED)
+        return;
+    context.cancelled = 0;
+    for (TextString& string : context.cache.strings)
+    {
+        for (TextWait** place = &string.waits; TextWait* wait = *place;)
+        {
+            if (wait->request->proc)
+            {
+                place = &wait->next;
+                continue;
+            }
+            *place = wait->next;
+            if (--wait->request->pending == 0)
+                context.free.Append(*wait->request);
+            context.cache.waitPool.Delete(wait);
+        }
+        if (!string.waits)
+            string.ready.Unlink();
     }
 }
 
@@ -247,6 +273,7 @@ void TextCacheStoreFile(TextCache& cache, TextFile& file, std::span<const uint8_
 void TextCacheUpdate(TextContext& context, TimeMs elapsed)
 {
     context.cache.clock += elapsed;
+    EndCancelled(context);
     Evict(context.cache);
     LoadPending(context.cache, elapsed);
     DeliverReady(context);

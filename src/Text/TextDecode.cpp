@@ -197,9 +197,10 @@ void TextDecodeCancel(TextDecodeProc proc, uintptr_t param)
     const uintptr_t caller = reinterpret_cast<uintptr_t>(proc) ^ param;
     while (TextDecodeRequest* request = context->requests.FindHashed(HashByValue::Hash(caller), isSame))
     {
-        // It still waits for its texts, and ends when the last one is there.
+        // It still waits for its texts, and ends when the last one is there, or many have been cancelled.
         request->byCaller.Unlink();
         request->proc = nullptr;
+        ++context->cancelled;
     }
 }
 

@@ -163,6 +163,7 @@ struct TextContext
     List<TextDecodeRequest, &TextDecodeRequest::link> active;
     List<TextDecodeRequest, &TextDecodeRequest::link> free;
     Hash<TextDecodeRequest, &TextDecodeRequest::byCaller, &TextDecodeRequest::Caller> requests;
+    uint32_t cancelled = 0;     // of those that waited, since they were looked for
 
     // Work areas, each used only between two calls to the outside.
     Array<TextId> leaves;     // texts that the string at work can take in now

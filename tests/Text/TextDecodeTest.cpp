@@ -285,6 +285,28 @@ TEST_F(TextDecode, CancelsAllWithThePair)
     EXPECT_TRUE(Context().active.IsEmpty());     // it ran to its end
 }
 
+TEST_F(TextDecode, ManyThatAreCancelledDontWaitOn)
+{
+    constexpr int MANY = 5000;
+    SetTexts(LANGUAGE_ENGLISH, {});
+    u16string text = NOTHING, awaited = NOTHING;
+    TextDecodeStart(Coded(1), Receive, ParamOf(awaited));
+    for (int i = 0; i < MANY; ++i)
+    {
+        TextDecodeStart(Coded(1), Receive, ParamOf(text));
+        TextDecodeCancel(Receive, ParamOf(text));
+    }
+    int waiting = 0;
+    for ([[maybe_unused]] const TextDecodeRequest& request : Context().active)
+        ++waiting;
+    EXPECT_LT(waiting, MANY / 2);
+    StoreFile(LANGUAGE_ENGLISH, TextWriteRecord(u"") + TextWriteRecord(u"one"));
+    TextUpdate(0);
+    EXPECT_EQ(text, NOTHING);
+    EXPECT_EQ(awaited, u"one");
+    EXPECT_TRUE(Context().active.IsEmpty());
+}
+
 // --- The cache and its files ---
 
 TEST_F(TextDecode, ForgetsWhatNobodyUses)
