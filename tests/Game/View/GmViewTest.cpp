@@ -656,6 +656,17 @@ TEST_F(GmViewTest, OnlyTheLastOfferedSkillIsAnswered)
     EXPECT_EQ(m_server.CountSent<Out::SkillPlaceAnswer>(), 1u);
 }
 
+TEST_F(GmViewTest, NobodyIsAskedForAnUpgradeThatHeDoesNotWant)
+{
+    OpenView();
+    const ItemId blade = m_pockets.Add({.type = ITEM_TYPE_BLADE}), edge = m_pockets.Add({.type = ITEM_TYPE_UPGRADE});
+    m_server.Say(In::UpgradeShow{});
+    EXPECT_FALSE(FrIsValid(GmWindowFind(GmWindow::ITEM_UPGRADE)));
+    GamePost(UpgradeWanted{.target = blade, .component = edge});
+    m_server.Say(In::UpgradeShow{});
+    EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::ITEM_UPGRADE)));
+}
+
 // Also when one clicks once more on "Learn", or speaks to the trainer again.
 TEST_F(GmViewTest, ATrainerLeavesTheQuestionInFront)
 {

@@ -141,7 +141,11 @@ public:
         m_upgrade.shown = in.item;
         ItCliRequestUpgrade(m_upgrade.upgradeClass, m_upgrade.component);
     }
-    void ShowUpgrade() { GmWindowOpen(GmWindow::ITEM_UPGRADE, m_upgrade); }
+    void ShowUpgrade()
+    {
+        if (ItCliItemExists(m_upgrade.target) && ItCliItemExists(m_upgrade.component))     // or nobody wants one
+            GmWindowOpen(GmWindow::ITEM_UPGRADE, m_upgrade);
+    }
     void EndUpgrade() { GmWindowClose(GmWindow::ITEM_UPGRADE); }
 
     // --- Books ---
