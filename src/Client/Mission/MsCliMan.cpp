@@ -185,14 +185,14 @@ bool MayWait()
     return waiting < WAITING_MOST && ++waiting;
 }
 
-// The files themselves, and those of the clothes that the others will wear.
+// The files themselves, and those of the clothes that the others will wear: so many that nobody lists them for nothing.
 std::vector<FileId> ListFiles(uint32_t kind)
 {
     std::vector<FileId> files;
     for (const uint32_t id : ReadManifest(Files().manifests[MS_MANIFEST_FILES]))
         if (FileId{id} != FILE_ID_NONE)
             files.push_back(FileId{id});
-    if (kind == MANIFEST_FOR_ENTERING && MsCliGetInstanceKind() == InstanceKind::TOWN)
+    if (kind == MANIFEST_FOR_ENTERING && MsCliGetInstanceKind() == InstanceKind::TOWN && DnIsEnabled())
         CompositeEnumAllManifestFiles(files);
     CompositeEnumManifestFiles(ReadManifest(Files().manifests[MS_MANIFEST_COMPOSITES]), files);
     return files;
