@@ -1,6 +1,7 @@
 // The windows of guilds, with the test in place of the game server.
 #include "Client/Character/ChCliInt.h"
 #include "Client/Guild/GuCli.h"
+#include "Events/AgentEvents.h"
 #include "Events/ChatEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Messages/CharacterMsg.h"
@@ -262,12 +263,22 @@ TEST_F(GuildWindowTest, ACapeBeginsWithWhatIsWorn)
     EXPECT_EQ(cape.design, 9u);
     EXPECT_NE(cape.shape, 2u);
     m_server.Say(In::GuildEmblemChange{});
+    Turn();
     const FrameId emblems = At(FIRST_SLIDER + 5);
     m_user.Move(emblems, {FrGetSize(emblems).width - 2, 10});
     m_user.Click();
     Settle();
     Click(At(TAKE));
     EXPECT_NE(ConstGuildGetEmblem(m_server.Sent<Out::GuildSetEmblem>().emblem.design), FILE_ID_NONE);
+
+    // A server that is silent does all that it was asked for as soon as it hears of it.
+    for (const bool isSilent : {true, false})
+    {
+        GamePost(ServerSilence{isSilent});
+        m_user.Wait(12);
+        Turn();
+        EXPECT_EQ(FrIsEnabled(At(TAKE)), !isSilent);
+    }
     m_server.Say(In::OwnGuildRank{.rank = OFFICER});
     Turn();
     EXPECT_FALSE(FrIsEnabled(At(TAKE)));

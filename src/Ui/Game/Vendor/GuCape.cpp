@@ -6,7 +6,7 @@
 #include "Events/GuildEvents.h"
 #include "Text/Const/ConstGuild.h"
 #include "Text/TextNames.h"
-#include "Ui/Game/Shared/Window/GmAwait.h"
+#include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiTabard.h"
 
@@ -62,7 +62,7 @@ enum : uint32_t
     FIRST_SLIDER = FIRST_LABEL + PART_COUNT
 };
 
-class GuCape : public CtlInstance
+class GuCape : public GmPlain
 {
 public:
     void Create();
@@ -81,7 +81,7 @@ public:
         GmAwait(Child(TAKE));
         CharCliGuildSetTabard(0, m_design);
     }
-    void Limit()
+    void Refresh() override
     {
         const bool leads = GuCliGetOwnGuildId() != GuildId{} && GuCliGetOwnRank() >= GUILD_RANK_LEADER;
         FrEnable(Child(TAKE), leads);
@@ -123,7 +123,6 @@ void GuCape::Create()
         CtlSliderSetValue(slider, worn == choices.end() ? 0 : static_cast<int32_t>(worn - choices.begin()));
     }
     Show();
-    Limit();
 }
 
 void GuCape::Arrange(const FrLayoutMsg& in)
@@ -152,12 +151,11 @@ constexpr FrRow<GuCape> ROWS[] = {
     FrOn<FrNotifyMsg, &GuCape::Hear>,
     FrFrom<TAKE, CtlClicked, &GuCape::Take>,
     // what comes of it
-    FrOn<FrTimerMsg, &GuCape::Limit>,
-    FrHear<VendorRefused, &GuCape::Limit>,
-    FrHear<GuildEmblemChanged, &GuCape::Limit>,
-    FrHear<OwnGuildSet, &GuCape::Limit>,
-    FrHear<OwnGuildCleared, &GuCape::Limit>,
-    FrHear<OwnGuildRankChanged, &GuCape::Limit>,
+    FrHear<VendorRefused, &GuCape::Later>,
+    FrHear<GuildEmblemChanged, &GuCape::Later>,
+    FrHear<OwnGuildSet, &GuCape::Later>,
+    FrHear<OwnGuildCleared, &GuCape::Later>,
+    FrHear<OwnGuildRankChanged, &GuCape::Later>,
 };
 }
 

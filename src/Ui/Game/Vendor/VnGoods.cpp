@@ -3,7 +3,6 @@
 #include "Client/Character/ChCli.h"
 #include "Client/Chat/CommCli.h"
 #include "Client/Item/ItCli.h"
-#include "Events/AgentEvents.h"
 #include "Events/ItemEvents.h"
 #include "Events/PrefEvents.h"
 #include "Messages/DealRefusal.h"
@@ -95,11 +94,10 @@ public:
         if (m_asked == ItemId{} && !m_isBusy)
             return;     // it has come
         if (m_isServerSilent)
-            return GmAwait(Child(DEAL));     // it may hear of the deal yet, and of each further one
+            return GmAwaitOn(Frame());
         m_asked = {};
         Change();
     }
-    void HearSilence(const ServerSilence& in) { m_isServerSilent = in.isSilent; }
 
     // Whatever the player owns now.
     void Change()
@@ -139,7 +137,6 @@ private:
     ItemId m_asked{};                    // whose price is under way
     std::optional<uint32_t> m_price;     // of the chosen one, where it is asked
     bool m_isBusy = false;               // a deal is under way
-    bool m_isServerSilent = false;
 };
 
 void VnGoods::Create(const FrCreateMsg& in)
@@ -302,7 +299,6 @@ constexpr FrRow<VnGoods> ROWS[] = {
     FrHear<VendorPrice, &VnGoods::HearPrice>,
     FrHear<VendorRefused, &VnGoods::HearRefused>,
     FrOn<FrTimerMsg, &VnGoods::MissAnswer>,
-    FrHear<ServerSilence, &VnGoods::HearSilence>,
     // what the player owns
     FrHear<GoldChanged, &VnGoods::Change>,
     FrHear<ItemPlaced, &VnGoods::Change>,

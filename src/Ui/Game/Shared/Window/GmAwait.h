@@ -6,11 +6,15 @@
 
 constexpr uint32_t GM_AWAIT_TIMER = 1000;     // of the window
 
-inline void GmAwait(FrameId button)
+inline void GmAwaitOn(FrameId window)
 {
     constexpr float SECONDS = 10;
-    const FrameId window = FrGetParent(button);
-    FrEnable(button, false);
     FrTimerKill(window, GM_AWAIT_TIMER);
     FrTimerSet(window, GM_AWAIT_TIMER, SECONDS);
+}
+
+inline void GmAwait(FrameId button)
+{
+    FrEnable(button, false);
+    GmAwaitOn(FrGetParent(button));
 }

@@ -2,7 +2,7 @@
 
 namespace
 {
-constexpr FrRow<GmPlain> ROWS[] = {FrOn<FrReadyMsg, &GmPlain::RefreshNow>, FrOn<FrTimerMsg, &GmPlain::Later>,
-                                   GM_LATE_ROW};
+constexpr FrRow<GmPlain> ROWS[] = {FrOn<FrReadyMsg, &GmPlain::RefreshNow>, FrOn<FrTimerMsg, &GmPlain::MissAnswer>,
+                                   FrHear<ServerSilence, &GmPlain::HearSilence>, GM_LATE_ROW};
 }
 constinit const FrRows GmPlain::SHARED = ROWS;

@@ -15,11 +15,19 @@
 // is there.
 #pragma once
 
-#include "Ui/Frame/Frame.h"
+#include "Events/AgentEvents.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmLate.h"
 
 class GmPlain : public GmLate
 {
 public:
     static const FrRows SHARED;
+
+    // Of what GmAwait waits for. A server that is silent may hear of it yet, and would do once more what it is asked again.
+    void MissAnswer() { m_isServerSilent ? GmAwaitOn(Frame()) : Later(); }
+    void HearSilence(const ServerSilence& in) { m_isServerSilent = in.isSilent; }
+
+protected:
+    bool m_isServerSilent = false;
 };
