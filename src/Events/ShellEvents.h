@@ -15,6 +15,7 @@ GAME_EVENT(0x09A, LeaveWanted, bool isWanted, toCharacters;);
 GAME_EVENT(0x17C, LeaveConfirmed, bool isConfirmed;);
 GAME_EVENT(0x17E, IsLeaveConfirmed, bool answer;);     // a question
 GAME_EVENT(0x16A, LogOutWanted);
+GAME_EVENT(0x1C0, QuestionOpened);     // which has to be answered before anything else
 GAME_EVENT(0x16B, OptionsWanted);
 GAME_EVENT(0x1BD, WindowsClosed);     // all, by a key
 GAME_EVENT(0x140, ChoosingShown);

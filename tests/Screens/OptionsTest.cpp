@@ -17,6 +17,7 @@
 #include "Ui/Screens/UiKeys.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiLanguage.h"
+#include "Ui/Shell/UiWait.h"
 
 #include <array>
 #include <map>
@@ -88,6 +89,29 @@ TEST_F(OptionsTest, EscapeClosesThemOnEachScreen)
         Press(KEY_ESCAPE);
         Settle();
         EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
+        FrDestroy(m_opened);
+    }
+}
+
+// A server could ask without end, and keep the player there.
+TEST_F(OptionsTest, LoggingOutIsAskedBeforeOtherQuestions)
+{
+    constexpr uint32_t LOG_OUT = 1, OTHER = 9, YES = 6;
+    FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
+    for (const UiScreen screen : {UiScreen::CHOOSING, UiScreen::GAME})
+    {
+        Screen::s_screen = screen;
+        Open(SCREEN, 0, {}, {1000, 750});
+        UiTell(m_opened, OTHER, TEXT_OK);
+        Press(KEY_F1 + 11);
+        EXPECT_EQ(FrIsValid(FrGetChild(m_opened, LOG_OUT)), screen == UiScreen::GAME);
+        if (screen == UiScreen::GAME)
+        {
+            UiTell(m_opened, OTHER, TEXT_OK);
+            Settle();
+            Click(FrGetChild(FrGetChild(m_opened, LOG_OUT), YES));
+            EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, LOG_OUT)));
+        }
         FrDestroy(m_opened);
     }
 }

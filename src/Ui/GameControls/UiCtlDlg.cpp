@@ -3,7 +3,9 @@
 #include "Base/rtl/Polygon.h"
 #include "Events/ControlEvents.h"
 #include "Events/PrefEvents.h"
+#include "Events/ShellEvents.h"
 #include "Graphics/Core/GrModel.h"
+#include "Text/ActionNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/GameControls/UiCtlBtn.h"
 #include "Ui/GameControls/UiCtlList.h"
@@ -88,6 +90,15 @@ void AddCaption(FrameId frame, std::u16string_view text, const Rect& rect)
 class Dlg : public Sheet
 {
 public:
+    // Keys stay within a question. But a server could ask without end, and whoever plays there has to get out.
+    void Create()
+    {
+        UpdateEscape();
+        if (!FrTestStyle(Frame(), FR_STYLE_MODAL))
+            return;
+        FrKeyBind(Frame(), ACTION_LOG_OUT, FR_KEY_ANY);
+        GamePost(QuestionOpened{});
+    }
     void UpdateEscape() { UiCtlDlgUpdateEscape(Frame(), HasClose(), !(Flags() & UI_CTL_DLG_NO_ESCAPE)); }
     void ChangeFlag(const FlagChanged& in)
     {
@@ -98,6 +109,8 @@ public:
     {
         if (in.key == KEY_ESCAPE && in.isBound)
             FrClose(Frame());
+        else if (in.key == ACTION_LOG_OUT)
+            GamePost(LogOutWanted{});
     }
     void TellPlace()
     {
@@ -208,7 +221,7 @@ void Dlg::DrawCaption(const Rect& outer) const
 }
 
 constexpr FrRow<Dlg> DLG_ROWS[] = {
-    FrOn<FrCreateMsg, &Dlg::UpdateEscape>, FrOn<FrMarginsMsg, &Dlg::GetMargins>,  FrOn<FrEdgeHitMsg, &Dlg::Hit>,
+    FrOn<FrCreateMsg, &Dlg::Create>,       FrOn<FrMarginsMsg, &Dlg::GetMargins>,  FrOn<FrEdgeHitMsg, &Dlg::Hit>,
     FrOn<FrBuildMsg, &Dlg::Build>,         FrOn<FrKeyDownMsg, &Dlg::KeyDown>,     FrOn<FrMoveEndMsg, &Dlg::TellPlace>,
     FrOn<FrResizeEndMsg, &Dlg::TellPlace>, FrHear<FlagChanged, &Dlg::ChangeFlag>,
 };

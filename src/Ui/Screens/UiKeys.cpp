@@ -56,6 +56,12 @@ public:
     }
 
     void AskLogOut();
+    void HearWanted()     // by the menu, or in front of a question, which on other screens has to be answered first
+    {
+        if (UiGetState() == UiScreen::GAME)
+            AskLogOut();
+    }
+    void KeepInFront() { FrActivate(Child(LOG_OUT)); }     // of those that a server asks meanwhile
     void AnswerLogOut(const UiAnswered& in);
 
     void ShowOptions() { ToggleOptions(UiGetState() == UiScreen::GAME ? 0u : uint32_t(UI_OPTIONS_REDUCED)); }
@@ -128,7 +134,8 @@ constexpr FrRow<Keys> ROWS[] = {
     FrOn<FrCreateMsg, &Keys::Create>,
     FrOn<FrKeyDownMsg, &Keys::Press>,
     FrFrom<LOG_OUT, UiAnswered, &Keys::AnswerLogOut>,
-    FrHear<LogOutWanted, &Keys::AskLogOut>,
+    FrHear<LogOutWanted, &Keys::HearWanted>,
+    FrHear<QuestionOpened, &Keys::KeepInFront>,
     FrFrom<OPTIONS, FrCloseNote, &Keys::HearClosed>,
     FrHear<OptionsWanted, &Keys::ShowOptions>,
     FrHear<WindowsClosed, &Keys::CloseOptions>,
