@@ -114,6 +114,16 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder).wait(60), 0)
         self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!20 )\d+ ")
 
+    def test_they_can_not_take_all_addresses(self):
+        """Neither before the realm begins nor as it does: it has some in a network of its own."""
+        ready = "echo The realm is ready\nexec sleep 60"
+        for taken in ({"programs/python3": "echo \"${APART:+1 }\"", "realm/run": ready},
+                      {"realm/run": f'[ "$APART" ] || {{ echo "The realm can\'t begin: Address already in use"; exit 1; }}\n{ready}'}):
+            folder = self.make_client(**{"tools/alone": 'APART=1 exec "$@"', "build/release/bin/Ky.exe": 'printf "%s\\n" "$@" >told'} | taken)
+            with self.subTest(taken):
+                self.assertEqual(self.play(folder, "two words").wait(60), 0)
+                self.assertIn("two words", (folder / "told").read_text().splitlines())
+
     def test_they_can_not_have_a_folder_of_the_player_locked(self):
         """Which the client needs."""
         folder = self.make_client(**{
