@@ -12,7 +12,7 @@ import zlib
 import ciphers
 import coded
 import wire
-from connection import MessageConnection, answers, expect
+from connection import Ended, MessageConnection, answers, expect
 from shared import read_table
 from texts import TEXT_IS_AWAY, TEXT_IS_BUSY, TEXT_TOO_MUCH_AT_ONCE
 from world import CREATION, Account, Character, District, Ticket
@@ -22,7 +22,7 @@ from words import (AddressState, CharacterState, ChatChannel, FriendKind, Friend
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
-NEW_ACCOUNTS, HOUR = 20, 3600       # that one address may make in so many seconds
+NEW_ACCOUNTS, HOUR = 20, 3600       # that one address, or another user of this machine, may make in so many seconds
 MOST_ACCOUNTS = 2000                # that there may be at all: the realm writes them each minute
 FREE_TRIES, LONGEST_WAIT = 5, 20    # wrong passwords for one account from one address; for each other, so many seconds more, at most,
 FORGETS, MOST_TRIED = 600, 10000    # until there was none for so long. So many accounts and addresses are known at once
@@ -107,15 +107,18 @@ class AuthenticationConnection(MessageConnection):
         return account and challenge == ciphers.challenge_digest(client_value, self.server_value, account.credential)
 
     async def check_password(self, account, name, *proof):
-        """Whoever tries one after the other waits for the answer, also for a good one, or they could hang up and try the next. Nobody
-        at another address does, so that nobody is kept out by others."""
-        tried, who, now = self.realm.world.tried_passwords, (self.address, name.lower()), time.monotonic()
-        count, last = tried.pop(who, (0, now))
+        """Whoever tries one after the other waits for the answer, also for a good one, or they could hang up and try the next; and on
+        several lines for one answer after the other. Nobody else does, so that nobody is kept out by others."""
+        tried, who, now = self.realm.world.tried_passwords, (self.whose, name.lower()), time.monotonic()
+        count, last, turn = tried.pop(who, (0, now, asyncio.Lock()))
         count = count + 1 if now < last + FORGETS else 1
-        tried[who] = count, now
+        tried[who] = count, now, turn
         if len(tried) > MOST_TRIED:
             del tried[next(iter(tried))]
-        await asyncio.sleep(min(max(count - FREE_TRIES, 0), LONGEST_WAIT))
+        async with turn:
+            if count > FREE_TRIES and self.has_hung_up:
+                raise Ended('it waits no longer')
+            await asyncio.sleep(min(max(count - FREE_TRIES, 0), LONGEST_WAIT))
         if is_right := self.knows_password(account, *proof):
             tried.pop(who, None)
         return is_right
@@ -216,8 +219,8 @@ class AuthenticationConnection(MessageConnection):
     def find_new_account(self, name):
         """That the player has just made, if the line broke before the client knew, and asks for it again."""
         account, now = self.realm.world.find_account(name), time.monotonic()
-        is_own = any(address == self.address and now < at + HOUR and made is account
-                     for address, at, made in self.realm.world.new_accounts)
+        is_own = any(whose == self.whose and now < at + HOUR and made is account
+                     for whose, at, made in self.realm.world.new_accounts)
         return account if is_own and not account.characters else None
 
     def count_new_account(self, account):
@@ -227,10 +230,10 @@ class AuthenticationConnection(MessageConnection):
             self.log(f'there are {MOST_ACCOUNTS} accounts, and no more')
             return Result.IMPOSSIBLE
         world.new_accounts = [new for new in world.new_accounts if now < new[1] + HOUR]
-        if [new[0] for new in world.new_accounts].count(self.address) >= NEW_ACCOUNTS:
-            self.log(f'{self.address} has made {NEW_ACCOUNTS} accounts lately')
+        if [new[0] for new in world.new_accounts].count(self.whose) >= NEW_ACCOUNTS:
+            self.log(f'{self.whose} has made {NEW_ACCOUNTS} accounts lately')
             return Result.IMPOSSIBLE
-        world.new_accounts.append((self.address, now, account))
+        world.new_accounts.append((self.whose, now, account))
         return Result.DONE
 
     @answers('AuthLoginSetting')

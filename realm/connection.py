@@ -99,8 +99,8 @@ def is_this_machine(address):
     with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as probe:
         try:
             probe.bind((address, 0))
-        except OSError:
-            return False
+        except OSError as reason:
+            return reason.errno == errno.EADDRINUSE         # somebody has all ports of it
     return True
 
 
@@ -153,8 +153,8 @@ def find_owner(line):
 
 class Server:
     """Lets in one line of each address in turn, and everybody else has theirs in between, as each takes some of the realm's time: somebody
-    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here. On
-    loopback addresses each user of the machine has a turn instead, as everybody there may call from millions of them."""
+    may call without end, and hang up at once. In the system's queue, such lines would be in the way of others, so all wait here. Each
+    user of this machine has a turn instead, as they all may call from each address that it has."""
     def __init__(self, host, port, serve):
         self.is_for_machine = host.startswith('127.')
         self.line = socket.create_server((host, port), backlog=socket.SOMAXCONN)
@@ -176,7 +176,7 @@ class Server:
         try:
             for _ in range(TAKEN):
                 line, caller = self.line.accept()
-                is_from_machine = self.is_for_machine or caller[0].startswith('127.')
+                is_from_machine = self.is_for_machine or is_this_machine(caller[0])
                 whose = find_caller(*caller, *self.line.getsockname()) if is_from_machine and can_ask() else caller[0]
                 lines = self.waiting.setdefault(whose, deque())
                 if len(lines) < MOST_LINES:
@@ -206,8 +206,9 @@ class Server:
 class Connection:
     """One client's connection, from its first byte to its end."""
     NAME = ''
-    opened = Counter()      # how many lines are open, by the server's name and the client's address
-    queues = {}             # the lock with which the lines of each address take turns
+    opened = Counter()      # how many lines are open, by the server's name and whose they are
+    queues = {}             # the lock with which the lines of each of them take turns
+    user = None             # the number of the one whose client it is, if that is another one of this machine
     is_closed = False       # by the realm; a client that hangs up may have said before that it leaves
     STEPS = {'connect': FAULTS}
     numbers = itertools.count(1)
@@ -225,6 +226,11 @@ class Connection:
     @property
     def address(self):
         return (self.writer.get_extra_info('peername') or ('',))[0]     # none when it is closed already
+
+    @property
+    def whose(self):
+        """Whom limits and turns are for: an address, or another user of this machine, who has the same ones as who has started it."""
+        return self.address if self.user is None else f'user {self.user}'
 
     @property
     def is_anothers(self):
@@ -253,13 +259,15 @@ class Connection:
             self.log('closed: it is another user\'s')
             self.close()
             return
-        line = self.NAME, self.address
+        if self.address and is_this_machine(self.address) and (user := find_owner(self.writer)) != os.getuid():
+            self.user = user
+        line = self.NAME, self.whose
         self.opened[line] += 1
         self.queue = self.queues.setdefault(line, asyncio.Lock())
         try:
             self.log('connected')
             if self.opened[line] > MOST_LINES:
-                raise Ended(f'{self.address} has too many connections')
+                raise Ended(f'{self.whose} has too many connections')
             await self.talk()
         except (Ended, wire.BadMessage) as reason:
             self.log(f'closed: {reason}')
@@ -281,7 +289,7 @@ class Connection:
         self.writer.close()
 
     async def take_turn(self):
-        """One for all lines from an address, after everybody else's: whoever opens many of them, and asks for much, has no more."""
+        """One for all lines of somebody, after everybody else's: whoever opens many of them, and asks for much, has no more."""
         async with self.queue:
             await asyncio.sleep(0)
 

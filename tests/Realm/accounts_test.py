@@ -29,6 +29,7 @@ class Accounts(unittest.TestCase):
         self.account = world.find_account("tester@example.test")
         self.client, self.told = AuthenticationConnection.__new__(AuthenticationConnection), []
         self.client.realm = SimpleNamespace(world=world, game_address=("127.0.0.4", 6112))
+        self.enterContext(unittest.mock.patch.object(AuthenticationConnection, "has_hung_up", False))
         self.client.greet()
         self.client.knows_password, self.client.log = lambda *values: True, lambda text: None
         self.client.send = lambda *message: self.told.append(message)
@@ -278,6 +279,23 @@ class Accounts(unittest.TestCase):
         self.assertEqual(try_password("127.0.0.7", True), 0)
         self.assertEqual(try_password("127.0.0.6", True, self.account.name.upper()), 20)
         self.assertEqual(try_password("127.0.0.6", False), 0)
+
+        sleep, waiting, most = asyncio.sleep, 0, 0
+
+        async def wait(seconds):
+            nonlocal waiting, most
+            waiting += 1
+            most = max(most, waiting)
+            await sleep(0)
+            waiting -= 1
+
+        async def try_at_once():
+            await asyncio.gather(*(client.check_password(self.account, self.account.name) for _ in range(20)))
+
+        client.knows_password = lambda *values: False
+        with unittest.mock.patch("asyncio.sleep", wait):
+            asyncio.run(try_at_once())
+        self.assertEqual(most, 1)
 
     def test_what_players_can_make_the_realm_keep_has_an_end(self):
         world = self.client.realm.world

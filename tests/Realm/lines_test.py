@@ -497,8 +497,9 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             await caller.hear("AuthDone")
         self.assertEqual(len(accounts) - before, NEW_ACCOUNTS)
 
+        hello = bytes([1, 0, 0, 0, 0, 0xF1, 0, 16, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0])
         reader, writer = await self.call(FileConnection)
-        writer.write(bytes([1, 0, 0, 0, 0, 0xF1, 0, 16, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0]))
+        writer.write(hello)
         wanted = struct.pack("<BBH", 0xF1, 3, 4 + 8 * 100) + bytes(8 * 100)
         with unittest.mock.patch.object(FileConnection, "send_file", lambda *_: asyncio.sleep(60)):
             writer.write(wanted * (MOST_WANTED // 100 + 2))
@@ -508,6 +509,11 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         with unittest.mock.patch.object(connection, "MOST_LINES", 3):
             lines = [await self.call(FileConnection) for _ in range(4)]
             self.assertEqual(await lines[-1][0].read(), b"")
+            with unittest.mock.patch("connection.find_owner", return_value=os.getuid() + 1), \
+                    unittest.mock.patch.object(connection.Connection, "is_anothers", False):
+                reader, writer = await self.call(FileConnection)
+                writer.write(hello)
+                self.assertNotEqual(await reader.read(1), b"", "another user of the machine has the same address")
 
 
 if __name__ == "__main__":
