@@ -255,11 +255,13 @@ class Connection:
         log.tell(self.address, kind or sys._getframe(1).f_code, f'{self.label}: {text}')
 
     async def serve(self):
+        if not self.address:        # the client is gone already
+            return self.close()
         if self.is_anothers:
             self.log('closed: it is another user\'s')
             self.close()
             return
-        if self.address and is_this_machine(self.address) and (user := find_owner(self.writer)) != os.getuid():
+        if is_this_machine(self.address) and (user := find_owner(self.writer)) != os.getuid():
             self.user = user
         line = self.NAME, self.whose
         self.opened[line] += 1

@@ -205,6 +205,12 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             with self.subTest(caller=caller, server=server), unittest.mock.patch("connection.find_owner", return_value=owner):
                 self.assertEqual(line.is_anothers, is_anothers)
 
+    async def test_who_has_gone_before_anybody_looks_is_no_fault(self):
+        ends = {"sockname": ("127.0.0.3", 6112)}
+        line = connection.Connection(None, None, unittest.mock.Mock(get_extra_info=ends.get))
+        await line.serve()
+        self.assertTrue(line.is_closed)
+
     async def test_somebody_with_many_lines_holds_up_nobody_who_calls(self):
         host = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         for _ in range(300):
