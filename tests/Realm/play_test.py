@@ -142,7 +142,7 @@ class Play(unittest.TestCase):
         """Which may be called anything."""
         waits = "while true; do sleep 0.1; done"
         folder = self.make_client(**{
-            "tools/on-display": 'shift\n"$@"', "programs/convert": "echo 1",
+            "tools/alone": '"$@"', "tools/on-display": 'shift\n"$@"', "programs/convert": "echo 1",
             "programs/import": 'case ${!#} in *%*) ;; *.png) echo picture >"${!#}" ;; esac',        # numbers stand for %d, say
             "build/release/bin/Ky.exe": waits,
             "realm/run": f"echo The realm is ready\necho tester@example.test plays One\necho is logged in, enters map\n{waits}"})
@@ -183,11 +183,15 @@ class Play(unittest.TestCase):
         self.assertEqual(asks("env", "-u", "XAUTHORITY", "HOME=/nowhere"), b"")
 
     def test_they_can_not_keep_a_display_from_beginning(self):
-        """By a folder of theirs, where displays listen, by files there, or by what stands where displays write their keyboards."""
+        """By a folder of theirs, where displays listen, by files there, also one that comes as a display begins, or by what stands where
+        displays write their keyboards."""
         for closes in ("mkdir -p /tmp/.X11-unix && mount -t tmpfs -o ro none /tmp/.X11-unix",
                        "mkdir -p /tmp/.X11-unix && mount -t tmpfs none /tmp/.X11-unix && (cd /tmp/.X11-unix && touch X{0..32999})",
                        "mount -t tmpfs none /tmp && mkdir /tmp/server-{0..999}.xkm && "
-                       "{ [ ! -d /var/lib/xkb ] || mount -t tmpfs -o ro none /var/lib/xkb; }"):      # where root's would write
+                       "{ [ ! -d /var/lib/xkb ] || mount -t tmpfs -o ro none /var/lib/xkb; }",       # where root's would write
+                       "mount -t tmpfs none /tmp && mkdir -p /tmp/.X11-unix /tmp/late && PATH=/tmp/late:$PATH && printf '%s\\n' "
+                       "'#!/bin/bash' 'mkdir /tmp/.X11-unix/X${7#:}' 'exec /usr/bin/unshare \"$@\"' >/tmp/late/unshare && "
+                       "chmod +x /tmp/late/unshare"):
             alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
             if subprocess.run([*alone, closes], capture_output=True).returncode:
                 self.skipTest("This user can't have a folder of other contents")
