@@ -23,6 +23,7 @@ AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by reg
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
 NEW_ACCOUNTS, HOUR = 20, 3600       # that one address, or another user of this machine, may make in so many seconds
+MOST_OF_ONE = 100                   # that they may make while the realm runs: else nobody could make one any more, some days later
 MOST_ACCOUNTS = 2000                # that there may be at all: the realm writes them each minute
 FREE_TRIES, LONGEST_WAIT = 5, 20    # wrong passwords for one account from one address; for each other, so many seconds more, at most,
 FORGETS, MOST_TRIED = 600, 10000    # until there was none for so long. So many accounts and addresses are known at once
@@ -229,9 +230,10 @@ class AuthenticationConnection(MessageConnection):
         if len(world.accounts) >= MOST_ACCOUNTS:
             self.log(f'there are {MOST_ACCOUNTS} accounts, and no more')
             return Result.IMPOSSIBLE
-        world.new_accounts = [new for new in world.new_accounts if now < new[1] + HOUR]
-        if [new[0] for new in world.new_accounts].count(self.whose) >= NEW_ACCOUNTS:
-            self.log(f'{self.whose} has made {NEW_ACCOUNTS} accounts lately')
+        made = [at for whose, at, _ in world.new_accounts if whose == self.whose]
+        lately = sum(now < at + HOUR for at in made)
+        if lately >= NEW_ACCOUNTS or len(made) >= MOST_OF_ONE:
+            self.log(f'{self.whose} has made {len(made)} accounts, {lately} of them lately')
             return Result.IMPOSSIBLE
         world.new_accounts.append((self.whose, now, account))
         return Result.DONE
