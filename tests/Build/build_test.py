@@ -48,13 +48,15 @@ class Build(unittest.TestCase):
         for path in folder, *folder.rglob("*"):
             os.chown(path, users[0], group)
             path.chmod(0o2775 if path.is_dir() else 0o775)
+        typed, terminal = os.openpty()      # a question would wait for somebody there
+        os.write(typed, b"n\n" * 1000)
         for user in users[0], *users:
             for path in folder.glob("build/**/*"):
                 os.utime(path, (2 ** 32, 2 ** 32))
             for command in ("tools/configure", "small"), ("ninja", "-C", "build/small"):
                 done = subprocess.run(command, cwd=folder, user=user, group=group, extra_groups=[], umask=0o002,
-                                      env=os.environ | {"HOME": "/dev/null"}, capture_output=True, text=True)
-                self.assertEqual(done.returncode, 0, done.stdout + done.stderr)
+                                      env=os.environ | {"HOME": "/dev/null"}, stdin=terminal, capture_output=True, text=True)
+                self.assertEqual((done.returncode, done.stderr), (0, ""), done.stdout)
 
 
 if __name__ == "__main__":
