@@ -250,6 +250,30 @@ TEST_F(FrKeyTest, WhoeverWritesAnswersNoQuestion)
     }
 }
 
+TEST_F(FrKeyTest, WhatOpensLaterWaitsForAFrameThatKeepsTheKeys)
+{
+    const FrameId keeper = Create('k', FR_STYLE_MODAL | FR_STYLE_WINDOW | FR_STYLE_KEEPS_KEYS);
+    const FrameId field = Create('f', 0, keeper);
+    FrSetKeyFocus(field);
+    const FrameId question = Create('q', FR_STYLE_MODAL | FR_STYLE_WINDOW), chat = Create('c');
+    FrKeyBind(keeper, KEY_A, FR_KEY_PRIORITY);
+    FrKeyBind(question, KEY_A + 1, FR_KEY_PRIORITY);
+    EXPECT_TRUE(FrSetKeyFocus(chat));
+    EXPECT_EQ(Press(KEY_A) + Press(KEY_A + 1), "kf");
+
+    // What it asks itself has them.
+    const FrameId error = Create('e', FR_STYLE_MODAL | FR_STYLE_WINDOW, keeper);
+    FrKeyBind(error, KEY_A);
+    EXPECT_EQ(Press(KEY_A), "e");
+    FrDestroy(error);
+    EXPECT_EQ(Press(KEY_A + 1), "f");
+
+    TakeTrace();
+    FrDestroy(keeper);
+    EXPECT_EQ(FrGetKeyFocus(), chat);
+    EXPECT_EQ(Press(KEY_A + 1), "q");
+}
+
 TEST_F(FrKeyTest, InputMethodsReachTheFocus)
 {
     struct

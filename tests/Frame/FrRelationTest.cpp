@@ -163,6 +163,18 @@ TEST_F(FrRelation, WhatOpensWhileAQuestionIsOpenStaysBehindIt)
     EXPECT_EQ(TakeTrace(), "-o +s");
 }
 
+TEST_F(FrRelation, NothingOpensInFrontOfWhatKeepsTheKeys)
+{
+    const FrameId keeper = Create('k', FR_STYLE_WINDOW | FR_STYLE_MODAL | FR_STYLE_KEEPS_KEYS);
+    FrCreate(keeper, {.id = 'e', .style = FR_STYLE_WINDOW | FR_STYLE_MODAL});
+    TakeTrace();
+    const FrameId screen = Create('s', FR_STYLE_WINDOW | FR_STYLE_FILL);
+    Create('q', FR_STYLE_WINDOW | FR_STYLE_MODAL);
+    FrActivate(screen);
+    EXPECT_EQ(Windows(), "qske");
+    EXPECT_EQ(TakeTrace(), "");
+}
+
 TEST_F(FrRelation, AStateIsToldOnceAndAncestorsCount)
 {
     struct Child : CtlInstance

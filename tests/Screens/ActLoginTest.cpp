@@ -143,7 +143,7 @@ TEST_F(ActLoginTest, WhoeverLogsInAgainIsAskedForTheCardToo)
             Press(KEY_ENTER);
         Settle();
     }
-    EXPECT_EQ(TakeHeard(), "0UiLoginDialogEnded");
+    EXPECT_EQ(TakeHeard(), "0ActDlgAuthEnded");
 }
 
 TEST_F(ActLoginTest, AfterAnErrorWhoeverLogsInAgainTypesThePassword)

@@ -2,7 +2,9 @@
 
 #include "Client/Chat/CtChat.h"
 #include "Events/ControlEvents.h"
+#include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
+#include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcConn.h"
 #include "Net/Client/GcRequest.h"
@@ -11,7 +13,7 @@
 
 namespace
 {
-constexpr uint32_t LINK_QUESTION = 8, LEAVE_QUESTION = 9;
+constexpr uint32_t GAME = 2, LINK_QUESTION = 8, LEAVE_QUESTION = 9, LOG_IN = 11;
 
 class UiRootTest : public ShellTest
 {
@@ -53,4 +55,46 @@ TEST_F(UiRootTest, WhatAScreenHasAskedEndsWithIt)
     EXPECT_TRUE(Has(LINK_QUESTION)) << "which no game has asked";
     GamePost(LoginShown{});
     EXPECT_FALSE(Has(LINK_QUESTION) || Has(LEAVE_QUESTION)) << "but the choice of characters";
+}
+
+// Its end would go to the game, and from there to the chat.
+TEST_F(UiRootTest, APasswordIsTypedToItsEndWhateverServersDo)
+{
+    GamePost(PlayingChanged{true, 0});
+    const auto connect = [] { GamePost(GameConnecting{}); };
+    connect();
+    GamePost(LogInWanted{});
+    Settle();
+    const FrameId password = At(LOG_IN, u"CtlLogin", u"EditPassword");
+    EXPECT_TRUE(FrHasKeyFocus(password));
+    m_user.Type(u"throw");
+    connect();     // which shows another screen
+    const FrameId chat = FrCreate(At(GAME), {.id = 99, .proc = &CtlEditProc});
+    FrSetKeyFocus(chat);
+    m_user.Type(u"-away");
+    EXPECT_EQ(Read(password), "throw-away");
+    EXPECT_EQ(Read(chat), "");
+
+    Press(KEY_ESCAPE);
+    EXPECT_FALSE(Has(LOG_IN));
+    EXPECT_TRUE(FrHasKeyFocus(chat));
+    GamePost(LogInWanted{});
+    EXPECT_TRUE(Has(LOG_IN));
+    GamePost(LoginShown{});
+    EXPECT_FALSE(Has(LOG_IN)) << "there one logs in anyway";
+}
+
+// As when the server was started anew meanwhile.
+TEST_F(UiRootTest, ALogInThatFailsForWantOfOneBeginsAnew)
+{
+    std::u16string_view(u"mira@example.org").copy(GcGetAccount().name, GC_ACCOUNT_NAME_SIZE - 1);
+    GamePost(LogInWanted{});
+    Settle();
+    m_user.Type(u"throw-away");
+    Press(KEY_ENTER);
+    EXPECT_FALSE(FrIsEnabled(At(LOG_IN)));
+    Arrives(GcLoginReply{.result = GC_CONNECTION_ENDS});
+    EXPECT_TRUE(FrIsEnabled(At(LOG_IN)));
+    EXPECT_TRUE(FrHasKeyFocus(At(LOG_IN, u"CtlLogin", u"EditPassword")));
+    GcGetAccount() = {};
 }

@@ -1,8 +1,9 @@
 #include "Ui/Shell/UiError.h"
 
+#include "Events/ControlEvents.h"
 #include "GameControls/WindowFixture.h"
+#include "Net/Client/GcAccount.h"
 #include "Net/Client/GcReply.h"
-#include "Ui/GameControls/UiServices.h"
 #include "Ui/Shell/UiWait.h"
 
 namespace
@@ -13,7 +14,6 @@ class UiErrorTest : public WindowTest
 {
 protected:
     UiErrorTest() { Open(CtlDefProc, 0, {}, {400, 300}); }
-    ~UiErrorTest() override { g_uiServices.loginDialog = nullptr; }
 
     std::string Says(const UiFailure& failure)
     {
@@ -106,4 +106,19 @@ TEST_F(UiErrorTest, TheWindowHearsWhetherThePlayerGoesOn)
     EXPECT_EQ(hear(UiErrorCreateCodeDialog(m_window, 7, 11), OK), "UiErrorClosed");
     EXPECT_EQ(hear(UiErrorCreateCodeDialog(m_window, 7, 104), YES), "UiErrorRetried");
     EXPECT_EQ(hear(UiErrorCreateCodeDialog(m_window, 7, 104), NO), "UiErrorClosed");
+}
+
+// The dialog for that is elsewhere.
+TEST_F(UiErrorTest, WhoeverLogsInAgainGoesOn)
+{
+    std::u16string_view(u"mira@example.org").copy(GcGetAccount().name, GC_ACCOUNT_NAME_SIZE - 1);
+    for (const bool isLoggedIn : {false, true})
+    {
+        const FrameId dialog = UiErrorCreateReauthDialog(m_window, 7);
+        TakeHeard();
+        GamePost(LogInEnded{isLoggedIn});
+        EXPECT_EQ(TakeHeard(), isLoggedIn ? "7UiErrorRetried" : "7UiErrorClosed");
+        EXPECT_FALSE(FrIsValid(dialog));
+    }
+    GcGetAccount() = {};
 }

@@ -5,7 +5,6 @@
 #include "Net/Client/GcApi.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiReauth.h"
-#include "Ui/GameControls/UiServices.h"
 #include "Ui/Screens/Account/ActChooseAcct.h"
 #include "Ui/Screens/Account/ActConciseOffer.h"
 #include "Ui/Screens/Account/ActCreate.h"
@@ -103,16 +102,9 @@ const BoardEntry s_agreement("agreement", BuildAgreement);
 void BuildLoggedOut(Board& board)
 {
     KnowInstall();
-    g_uiServices.loginDialog = &ActDlgAuthProc;
     board.Row(u"The way back to the log-in");
-    const FrameId panel = board.Add(UiReauthProc, {300, 260});
+    board.Add(UiReauthProc, {300, 260});
     board.Play([](User& user) { user.Wait(1); });
-    board.Play("chosen",
-               [=](User& user)
-               {
-                   user.Click(FrGetChild(panel, 0));
-                   user.Wait(1);
-               });
 }
 const BoardEntry s_loggedOut("logged-out", BuildLoggedOut);
 

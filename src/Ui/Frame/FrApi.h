@@ -20,6 +20,9 @@ enum FrStyle : uint32_t
     FR_STYLE_VIEWPORT = 0x40,     // clips its children, and draws for itself in FrDrawMsg
     FR_STYLE_FILL = 0x80,         // covers its parent's client area
 
+    // Of a modal window: whatever opens elsewhere waits behind it, and for the keys until it ends.
+    FR_STYLE_KEEPS_KEYS = 0x4,
+
     // When it comes, goes or needs another size, its parent is laid out again, and finds its own size anew.
     FR_STYLE_LAYS_OUT = 0x100,
     FR_STYLE_MEASURES = 0x200,

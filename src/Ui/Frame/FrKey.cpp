@@ -188,6 +188,15 @@ void Character(const EvtChar& event)
 
 // --- Modal frames ---
 
+// The one that keeps the keys from the frame; null without one.
+Modal* FindKeeper(FrameId frame)
+{
+    const auto keeper = std::ranges::find_if(
+        s_keys.modals, [=](const Modal& modal)
+        { return FrTestStyle(modal.frame, FR_STYLE_KEEPS_KEYS) && !FrIsAncestor(modal.frame, frame); });
+    return keeper == s_keys.modals.end() ? nullptr : &*keeper;
+}
+
 // Whoever has got the focus outside of it meanwhile keeps it: an answer may have led to another screen.
 void CloseModal(const FrFrame& frame)
 {
@@ -240,6 +249,8 @@ void FrKeyOnReady(FrFrame& frame)
 {
     if (!(frame.style & FR_STYLE_MODAL))
         return;
+    if (Modal* keeper = FindKeeper(frame.id))     // it has them afterwards
+        return s_keys.modals.Insert(keeper - s_keys.modals.begin(), {frame.id, std::exchange(keeper->focusBefore, {})});
     s_keys.modals.Append({frame.id, s_keys.focus});
     FrSetKeyFocus({});
 }
@@ -277,7 +288,9 @@ bool FrSetKeyFocus(FrameId id)
     FrFrame* frame = FrFind(id);
     if (id != FrameId{} && (!frame || !FrIsSeen(*frame)))
         return false;
-    if (id != s_keys.focus)
+    if (Modal* keeper = frame ? FindKeeper(id) : nullptr)
+        keeper->focusBefore = id;
+    else if (id != s_keys.focus)
         FrPassRole<FrFocusMsg>(s_keys.focus, FR_STATE_FOCUSED, frame);
     return true;
 }

@@ -1,6 +1,7 @@
 // The keyboard: one frame has the key focus, and any frame can bind single keys.
 //
-// A key that is released goes to whoever got the press. While a modal frame is open, keys stay within it.
+// A key that is released goes to whoever got the press. While a modal frame is open, keys stay within it. Whoever asks for the
+// focus while a frame keeps the keys (FR_STYLE_KEEPS_KEYS) has it when that one ends.
 #pragma once
 
 #include "Platform/Os/OsInput.h"

@@ -68,11 +68,20 @@ void Activate(FrFrame* window, const FrFrame* before)
     FrSendMessage(window->id, FrActivateMsg{true});
 }
 
+bool IsKept(const FrFrame* frame)
+{
+    while (frame && !(frame->style & FR_STYLE_KEEPS_KEYS))
+        frame = frame->parent;
+    return frame;
+}
+
 // A question stays in front of the window that asks it, and of all that only open meanwhile: it has the keys, so it would be
-// answered unseen. What fills the screen covers it.
+// answered unseen. What fills the screen covers it, unless it keeps the keys.
 bool IsBehind(const FrFrame& window, const FrFrame& question)
 {
     constexpr uint32_t COVERS = FR_STYLE_MODAL | FR_STYLE_POPUP | FR_STYLE_FILL;
+    if (const bool isKept = IsKept(&question); isKept != IsKept(&window))
+        return isKept;
     if (!(question.style & FR_STYLE_MODAL) || &question == &window)
         return false;
     return FrIsAncestor(window.id, question.id) ||

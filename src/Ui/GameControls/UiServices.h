@@ -14,13 +14,9 @@ enum UiOptionsPage : uint32_t
     UI_OPTIONS_PAGES
 };
 
-// What the log-in dialog tells, by which one logs in again from within the game.
-FR_MESSAGE(6, UiLoginDialogEnded, bool isLoggedIn;);
-
 struct UiServices
 {
     const FrClass* optionsPages[UI_OPTIONS_PAGES] = {};
-    const FrClass* loginDialog = nullptr;
 
     // How many districts a map has in a region, by language. False while the answer is on its way: DistrictCounts tells.
     bool (*areDistrictCountsKnown)(MapId map, int32_t region) = nullptr;

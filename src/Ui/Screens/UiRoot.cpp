@@ -30,7 +30,9 @@
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/View/GmView.h"
 #include "Ui/GameControls/UiCtlBtn.h"
+#include "Ui/GameControls/UiCtlDlg.h"
 #include "Ui/GameControls/UiUrl.h"
+#include "Ui/Screens/Account/ActDlgLogin.h"
 #include "Ui/Screens/Options/UiSettings.h"
 #include "Ui/Screens/UiDevice.h"
 #include "Ui/Screens/UiGame.h"
@@ -59,7 +61,8 @@ enum : uint32_t     // 0 and 1 are those of UiKeysProc
     AGE_MARK,
     LINK_QUESTION = 8,
     LEAVE_QUESTION,
-    LINK_FAILED
+    LINK_FAILED,
+    LOG_IN
 };
 enum : uint32_t     // timers
 {
@@ -248,6 +251,7 @@ public:
     {
         StopAgeMark();
         EndQuestions();
+        EndLogIn();
     }
     void OnTimer(const FrTimerMsg& in)
     {
@@ -259,6 +263,21 @@ public:
             ShowGraphs();
     }
     void ListNames() { CtNameListRebuild(); }
+
+    // --- Once more into the log-in server ---
+    // Not among the map's windows, which servers can end: the rest of a password would be keys of the game, and open the chat.
+    void LogIn()
+    {
+        EndLogIn();     // which may itself have failed for want of a log-in
+        FrHandlerPush(FrCreate(Frame(), {.id = LOG_IN, .proc = &ActDlgAuthProc, .style = FR_STYLE_KEEPS_KEYS}),
+                      &UiCtlDlgProc);
+    }
+    void EndLogIn() { FrDestroy(Child(LOG_IN)); }
+    void TellLogIn(const ActDlgAuthEnded& in)
+    {
+        EndLogIn();
+        GamePost(LogInEnded{in.isLoggedIn});
+    }
 
     // --- Out of the game ---
     void Leave(const LeaveWanted& in)
@@ -549,6 +568,9 @@ constexpr FrRow<Root> ROWS[] = {
     FrHear<OwnPartySet, &Root::ListNames>,
     FrHear<PartyPlayerAdded, &Root::ListNames>,
     FrHear<PartyPlayerRemoved, &Root::ListNames>,
+    // once more into the log-in server
+    FrHear<LogInWanted, &Root::LogIn>,
+    FrFrom<LOG_IN, ActDlgAuthEnded, &Root::TellLogIn>,
     // out of the game
     FrHear<LeaveWanted, &Root::Leave>,
     FrHear<LeaveConfirmed, &Root::AskLeave>,

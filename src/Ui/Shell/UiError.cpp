@@ -2,11 +2,10 @@
 
 #include "Base/rtl/Str.h"
 #include "Client/Mission/MsCli.h"
+#include "Events/ControlEvents.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
 #include "Text/TextNames.h"
-#include "Ui/GameControls/UiReauth.h"
-#include "Ui/GameControls/UiServices.h"
 #include "Ui/GameControls/UiUrl.h"
 #include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiWait.h"
@@ -342,24 +341,17 @@ public:
     {
         char16_t account[GC_ACCOUNT_NAME_SIZE];
         GcGetAccountName(account, std::size(account));
-        if (g_uiServices.loginDialog && *account)     // which can't be typed there
-            m_dialog.Open(Frame(), BOX);
+        if (*account)     // which can't be typed there
+            GamePost(LogInWanted{});
         else
             UiTell(Frame(), BOX, UiErrorResultText(GC_CONNECTION_ENDS));
     }
-    void Answer(const UiLoginDialogEnded& in)
-    {
-        m_dialog.Close();
-        Finish(in.isLoggedIn);
-    }
+    void Answer(const LogInEnded& in) { Finish(in.isLoggedIn); }
     void Close() { Finish(false); }
-
-private:
-    UiLoginDialog m_dialog;
 };
 constexpr FrRow<ReauthError> REAUTH_ROWS[] = {
     FrOn<FrCreateMsg, &ReauthError::Create>,
-    FrFrom<BOX, UiLoginDialogEnded, &ReauthError::Answer>,
+    FrHear<LogInEnded, &ReauthError::Answer>,
     FrFrom<BOX, UiAnswered, &ReauthError::Close>,
 };
 

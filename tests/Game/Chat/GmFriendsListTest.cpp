@@ -2,22 +2,25 @@
 
 #include "../../../tools/Support/Account.h"
 #include "Client/Friend/Friend.h"
+#include "Events/ControlEvents.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
 #include "Support/Allocations.h"
 #include "Ui/Game/Chat/GmCharAction.h"
 #include "Ui/GameControls/UiControls.h"
-#include "Ui/GameControls/UiServices.h"
 
 namespace
 {
 std::u16string s_whispered;     // to whom
+bool s_wantsLogIn = false;
 
 struct Listener : CtlInstance
 {
     void Hear(const WhisperWanted& in) { s_whispered = in.name; }
+    void HearLogIn() { s_wantsLogIn = true; }
 };
-constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<WhisperWanted, &Listener::Hear>};
+constexpr FrRow<Listener> LISTENER_ROWS[] = {FrHear<WhisperWanted, &Listener::Hear>,
+                                             FrHear<LogInWanted, &Listener::HearLogIn>};
 constinit const FrClass LISTENER = {.rows = LISTENER_ROWS};
 }
 
@@ -166,54 +169,23 @@ TEST_F(GmFriendsListTest, AClickIsForWhoIsShown)
     EXPECT_EQ(whisper(), u"");
 }
 
-// The rest of the password would go to the game: a key among it opens the chat.
-class LostLoginTest : public GameWindowTest
+// Also when the client has done that by itself.
+TEST_F(GameWindowTest, WhoeverLostTheLogInIsOfferedAnotherUntilItIsThere)
 {
-protected:
-    LostLoginTest()
-    {
-        g_uiServices.loginDialog = &DIALOG_PROC;
-        Open(GmFriendsProc, 0, {}, {300, 400});
-    }
-    ~LostLoginTest() override { g_uiServices.loginDialog = nullptr; }
-
-    static constexpr FrClass DIALOG_PROC = {.base = &CtlDefProc};
-    static constexpr uint32_t PANEL = 0, LOG_IN = 0, DIALOG = 2;
-};
-
-TEST_F(LostLoginTest, NoLogInOfTheClientInterruptsWhoeverTypesAPassword)
-{
+    constexpr uint32_t PANEL = 0, LOG_IN = 0;
+    Open(GmFriendsProc, 0, {}, {300, 400});
+    FrCreate(FR_ROOT, {.id = 1, .proc = &LISTENER});
+    s_wantsLogIn = false;
+    const FrameId panel = At(PANEL);
     Click(At(PANEL, LOG_IN));
-    const FrameId dialog = At(PANEL, DIALOG);
-    ASSERT_TRUE(FrIsValid(dialog));
+    EXPECT_TRUE(s_wantsLogIn);
+
     const struct
     {
         EvtApp head;
         GcLoggedIn notice;
     } event = {{0, static_cast<uint32_t>(GcLoggedIn::EVENT), sizeof(GcLoggedIn)}, {true}};
     FrBroadcast(FrAppMsg{&event.head});
-    ASSERT_TRUE(FrIsValid(dialog));
-
-    const FrameId panel = At(PANEL);
-    FrNotifyParent(dialog, UiLoginDialogEnded{false});
     EXPECT_FALSE(FrIsValid(panel)) << "it shows how things are by then";
     EXPECT_TRUE(FrIsValid(At(PANEL)));
-}
-
-// The next map takes the dialog away, and would give the keys back to the chat.
-TEST_F(LostLoginTest, WhoeverWasWritingGoesOnButTheRestOfAPasswordIsNotForTheChat)
-{
-    const FrameId chat = FrCreate(FR_ROOT, {.id = 99, .proc = &UiCtlEditProc});
-    FrSetKeyFocus(chat);
-    const auto open = [&]
-    {
-        FrSendMessage(At(PANEL, LOG_IN), CtlBtnClickMsg{});
-        EXPECT_FALSE(FrHasKeyFocus(chat));
-        return At(PANEL, DIALOG);
-    };
-    FrNotifyParent(open(), UiLoginDialogEnded{false});
-    EXPECT_TRUE(FrHasKeyFocus(chat));
-    ASSERT_TRUE(FrIsValid(open()));
-    FrDestroy(m_opened);
-    EXPECT_FALSE(FrHasKeyFocus(chat));
 }

@@ -1050,6 +1050,11 @@ TEST_F(GmViewTest, WhoeverWritesGoesOnWritingOnTheNextMap)
         EXPECT_EQ(FrGetKeyFocus(), FrameId{});
         FrDestroy(view);
     }
+
+    const FrameId elsewhere = FrCreate(FR_ROOT, {.proc = &CtlEditProc});
+    FrSetKeyFocus(elsewhere);
+    OpenView();
+    EXPECT_EQ(FrGetKeyFocus(), elsewhere);
 }
 
 TEST_F(GmViewTest, WhoeverWritesSeesTheHiddenChat)

@@ -17,7 +17,6 @@
 #include "Ui/Game/Shared/Window/GmPlain.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiReauth.h"
-#include "Ui/GameControls/UiServices.h"
 
 #include <algorithm>
 #include <bitset>
@@ -422,14 +421,13 @@ public:
     // The client also logs in by itself.
     void HearLogIn(const FrAppMsg& in)
     {
-        if (GcEventAs<GcLoggedIn>(in.event) && !FrSendMessage(Child(PANEL), UiReauthIsAskingMsg{}).isAsking)
+        if (GcEventAs<GcLoggedIn>(in.event))
             Renew();
     }
 };
 constexpr FrRow<Friends> ROWS[] = {
     FrOn<FrCreateMsg, &Friends::Create>,
     FrHear<FrAppMsg, &Friends::HearLogIn>,
-    FrFrom<PANEL, UiLoginDialogEnded, &Friends::Renew>,
 };
 }
 

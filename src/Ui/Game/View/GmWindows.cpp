@@ -219,8 +219,9 @@ public:
                 if (const GmWindowRow& row = GmWindowGetRow(window);
                     row.flags & GM_WINDOW_REMEMBERED && PrIsWindowVisible(row.place))
                     GmWindowOpen(window);
-        // Keys are the game's until the player chooses a field, unless he was writing when the last map went.
-        FrSetKeyFocus(FrIsAncestor(Child(uint32_t(GmChild::CHAT)), focus) ? focus : FrameId{});
+        // Keys are the game's until the player chooses a field, unless he was writing when the last map went, or still does.
+        const bool isWriting = FrIsAncestor(Child(uint32_t(GmChild::CHAT)), focus) || !FrIsAncestor(Frame(), focus);
+        FrSetKeyFocus(isWriting ? focus : FrameId{});
         s_isHeard = true;
     }
     void Place()

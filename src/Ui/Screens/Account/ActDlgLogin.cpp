@@ -23,7 +23,6 @@
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiCtlUrl.h"
-#include "Ui/GameControls/UiServices.h"
 #include "Ui/GameControls/UiUrl.h"
 #include "Ui/Screens/Account/ActMatrixCard.h"
 #include "Ui/Shell/UiError.h"
@@ -338,7 +337,7 @@ public:
         GcRequestLogin(credentials.account, credentials.password, nullptr, credentials.character,
                        credentials.usesPortal);
     }
-    void Cancel() { FrNotifyParent(Frame(), UiLoginDialogEnded{false}); }
+    void Cancel() { FrNotifyParent(Frame(), ActDlgAuthEnded{false}); }
     void AskCard(const UiWaitDone& in)
     {
         const GcLoginReply reply = in.Get<GcLoginReply>();
@@ -359,7 +358,7 @@ public:
     void Finish()
     {
         MsCliChapterMasksReset();
-        FrNotifyParent(Frame(), UiLoginDialogEnded{true});
+        FrNotifyParent(Frame(), ActDlgAuthEnded{true});
     }
     // The server asks for other values after the next log-in.
     void StartAgain()
@@ -409,12 +408,6 @@ constexpr FrRow<DlgAuth> AUTH_ROWS[] = {
     FrFrom<AUTH_CARD_WAIT, UiWaitDone, &DlgAuth::Finish>,
     FrFrom<AUTH_CARD_WAIT, UiWaitFailed, &DlgAuth::StartAgain>,
 };
-
-[[maybe_unused]] const bool s_isKnownBelow = []
-{
-    g_uiServices.loginDialog = &ActDlgAuthProc;
-    return true;
-}();
 }
 
 constinit const FrClass ActDlgAuthProc = {

@@ -15,8 +15,8 @@ FR_MESSAGE(6, ActDlgLoggedIn, const GcLoginReply* reply; AddressState address;);
 FR_MESSAGE(7, ActDlgCreateWanted);
 FR_MESSAGE(10, ActDlgPortalNotice, uint32_t value;);     // several accounts belong to the one of the portal
 
-// Tells UiLoginDialogEnded.
 extern const FrClass ActDlgAuthProc;
+FR_MESSAGE(6, ActDlgAuthEnded, bool isLoggedIn;);
 
 // An error dialog: the address with a # for each character that it can't have.
 FrameId ActTellBadAddress(FrameId parent, uint32_t child, const char16_t* checked);
