@@ -2,6 +2,7 @@
 #include "Graphics/Image/GrImage.h"
 #include "Model/CpsInt.h"
 
+#include <bit>
 #include <map>
 
 namespace
@@ -29,13 +30,23 @@ FileId NextFile(FileId file)
     return FileId{IdNumber(file) + 1};
 }
 
-// Twice as large as a file, whose own pixels become the lower levels. Null without the file.
+// Twice as large, it would fit into the largest texture of a character. A file can say any size.
+bool IsHalf(ImgSize size)
+{
+    constexpr uint32_t LEAST = 2, MOST = 256;
+    const auto fits = [](uint32_t side) { return std::has_single_bit(side) && side >= LEAST && side <= MOST; };
+    return fits(size.width) && fits(size.height);
+}
+
+// Twice as large as a file, whose own pixels become the lower levels. Null without a file that can be enlarged.
 HGrTexture CompositeTextureSynthesize(FileId halfFile)
 {
+    if (!FileArchiveFindStream(nullptr, halfFile, 0))
+        return nullptr;
     ImgView half;
-    char16_t name[FILE_ID_NAME_SIZE];
-    FileIdToNameNoStream(halfFile, name);
-    if (!FileArchiveFindStream(nullptr, halfFile, 0) || !GrImageLoadFile(name, half))
+    const FileContent content(halfFile);
+    if (!GrImageDecode(content.Bytes(), half, GrImageWant::NOTHING) || !IsHalf(half.size) ||
+        !GrImageDecode(content.Bytes(), half))
         return nullptr;
     const ImgSize size = {half.size.width * 2, half.size.height * 2};
     const ImgView full = {GrImageAlloc(half.format, size, half.levelCount + 1), nullptr, half.format, size,

@@ -43,6 +43,17 @@ TEST_F(CompositeFiles, SmallerTexturesStandInForThoseToCome)
     EXPECT_NEAR(AlphaAt(knight.get(), 20, 20), 200, 3);
 }
 
+// File servers send any size, and such a texture would be twice as large.
+TEST_F(CompositeFiles, NothingStandsInForTexturesThatNobodyCanWear)
+{
+    for (const ImgSize size : {ImgSize{16384, 4}, {512, 512}, {100, 100}, {1, 1}})
+    {
+        WriteTexture(FileId{IdNumber(CLOTH) + 1}, size, 100);
+        EXPECT_FALSE(CompositeTextureCacheGet(CLOTH, COMPOSITE_CACHE_FROM_FULL).isSubstitute) << size.width;
+        CompositeCachesFlush();
+    }
+}
+
 // A character is put together anew when one has come, also for a cape.
 TEST_F(CompositeFiles, CapesWaitForTheirFullTexture)
 {

@@ -185,14 +185,14 @@ void CIGrTexture2dData::SetPlaceholder()
 
 GrLoadError CIGrTexture2dData::TakeFile(std::span<const uint8_t> bytes)
 {
+    // To unpack it only to refuse it would take as long as to keep it.
     ImgView image;
-    if (!GrImageDecode(bytes, image))
+    if (!GrImageDecode(bytes, image, GrImageWant::NOTHING))
         return GR_LOAD_UNRECOGNIZED;
     if (const GrLoadError error = JudgeFile(image.size); error != GR_LOAD_OK)
-    {
-        GrImageFree(image.levels);
         return error;
-    }
+    if (!GrImageDecode(bytes, image))
+        return GR_LOAD_UNRECOGNIZED;
     SetData(image, image.levelCount, true);
     return GR_LOAD_OK;
 }
