@@ -289,6 +289,37 @@ TEST_F(FrMouseTest, TheSecondClickOnWhatHasClosedIsNoneOnWhatLayBehind)
     }
 }
 
+// Which a slow server may ask at any time: the player's blade could be taken apart.
+TEST_F(FrMouseTest, WhoeverClicksOnInOnePlaceAnswersNoQuestionThatHasComeThere)
+{
+    constexpr struct
+    {
+        float seconds, x;
+        bool answers;
+    } CASES[] = {{0.2f, 10, false}, {1.2f, 10, true}, {0.2f, 60, true}};
+    for (const auto& c : CASES)
+    {
+        const auto click = [&]
+        {
+            TakeTrace();
+            Down();
+            Up();
+            return TakeTrace().find("press") != std::string::npos;
+        };
+        const FrameId behind = Create('b', {0, 0, 100, 100});
+        Move(10, 10);
+        EXPECT_TRUE(click());
+        const FrameId question = Create('q', {0, 0, 100, 100}, FR_STYLE_MODAL);
+        FrMouseAdvance(c.seconds);
+        Move(c.x, 10);
+        EXPECT_EQ(click(), c.answers);
+        FrMouseAdvance(1);
+        EXPECT_TRUE(click());
+        FrDestroy(question);
+        FrDestroy(behind);
+    }
+}
+
 // --- Borders ---
 
 namespace

@@ -471,9 +471,10 @@ void FrMouseOnState(FrFrame& frame, uint32_t changed);
 void FrMouseOnDestroy(FrFrame& frame);
 
 void FrMouseEvent(EvtType type, const EvtMouse& event);
-void FrMouseInvalidate();       // frames came, went or moved under the mouse
-void FrMouseDeferredMove();     // once a frame, if they did
-bool FrMouseCancelKey();        // Escape: ends a drag or a popup, if there is one
+void FrMouseInvalidate();               // frames came, went or moved under the mouse
+void FrMouseDeferredMove();             // once a frame, if they did
+void FrMouseAdvance(float seconds);     // so much time has gone by
+bool FrMouseCancelKey();                // Escape: ends a drag or a popup, if there is one
 
 // The uppermost frame at the mouse that takes all that the mask names; null without one.
 struct FrMouseHit

@@ -108,6 +108,7 @@ void OnFrame(const EvtInfo& info, const void*)
     if (s_loop.step <= 0)
         return;
     FrBroadcast(FrUpdateMsg{s_loop.step, s_loop.realStep, info.frame});
+    FrMouseAdvance(s_loop.realStep);
     FrTimerAdvance(s_loop.realStep);
     if (!s_loop.hasWindow)
     {

@@ -23,6 +23,10 @@ struct
     FrameId popup{};                   // the innermost one that is open
     FrameId pressed[BUTTONS] = {};     // who got the press of each button
     FrameId window{};                  // that the last press met, if any
+
+    // Of the last press that answered no question.
+    Vec2 pressPlace;
+    float sincePress = std::numeric_limits<float>::infinity();     // seconds
 } s_mouse;
 
 void Remember(const EvtMouse& event)
@@ -171,12 +175,28 @@ void SpareWhatLayBehind(FrMouseHit& hit, EvtMouse& event)
         hit = {};
 }
 
+// A question may come by itself, such as a server's late answer, and right under the mouse of somebody who clicks on and on there.
+bool MeansWhatLayBefore()
+{
+    constexpr float SECONDS = 1, DISTANCE = 20;
+    const FrArea screen = FrGetScreenSize();
+    const Vec2 place = s_mouse.place * Vec2{screen.width, screen.height}, way = place - s_mouse.pressPlace;
+    const FrFrame* window = FrFind(s_mouse.window);
+    if (window && window->style & FR_STYLE_MODAL)
+        return s_mouse.sincePress < SECONDS && std::hypot(way.x, way.y) < DISTANCE;
+    s_mouse.pressPlace = place;
+    s_mouse.sincePress = 0;
+    return false;
+}
+
 // While another button is down, presses go where that one went.
 void Down(EvtMouse event)
 {
     FrKeyEndWriting();
     FrMouseHit hit = FrMouseMeet(event, 1u << event.button);
     SpareWhatLayBehind(hit, event);
+    if (MeansWhatLayBefore())
+        hit = {};
     if (hit.frame)
         FrActivate(hit.frame->id);
     ClosePopups(hit.frame);
@@ -279,6 +299,11 @@ void FrMouseDeferredMove()
     const FrHold hold;
     if (s_mouse.isDirty)
         Update();
+}
+
+void FrMouseAdvance(float seconds)
+{
+    s_mouse.sincePress += seconds;
 }
 
 bool FrMouseCancelKey()
