@@ -326,6 +326,30 @@ TEST_F(UiGameTest, ServersThatSendThePlayerOnWithoutEndAreLeft)
     EXPECT_TRUE(Has(GAME_ERROR));
 }
 
+// A world that is gone at once gives nobody the time to ask for a way out.
+TEST_F(UiGameTest, ServersThatChangeTheMapWithoutEndAreLeft)
+{
+    const MsCliMapJoin join = {.map = MapId{1}, .mapFile = FileId{1}};     // one that needs no time to load
+    const auto changeMap = [&](int times, float stay)
+    {
+        for (int i = 0; i < times; ++i)
+        {
+            GamePost(MapWanted{&join, false});
+            MapLoad(u"(null)");
+            GamePost(WorldReported{});
+            Tell(LOADING, LdFades{});
+            FrTimerAdvance(stay);
+        }
+        FrBroadcast(FrTickMsg{0.1f, 0.1f});
+    };
+    EnterGame();
+    changeMap(20, 5);
+    EXPECT_EQ(UiGetState(), UiScreen::GAME);
+    changeMap(20, 1);
+    EXPECT_TRUE(IsUsable(PREGAME));
+    EXPECT_TRUE(Has(GAME_ERROR));
+}
+
 TEST_F(UiGameTest, ANewCharacterWhomTheServerKeepsCanBeGivenUp)
 {
     const auto create = [&]

@@ -79,12 +79,14 @@ enum : uint32_t
 enum Timer : uint32_t
 {
     STORE,
-    NEWS
+    NEWS,
+    STAY
 };
 
 // Servers may send the player on before there is a world, such as after his party; but one that does so without end leaves
-// him no way out.
+// him no way out, nor does one whose worlds are gone before he can ask to leave.
 constexpr uint32_t MOST_DETOURS = 16;
+constexpr float STAY_SECONDS = 5;
 
 enum class Creation : uint8_t
 {
@@ -387,7 +389,9 @@ public:
     }
     void HearTimer(const FrTimerMsg& in)
     {
-        if (in.timer == NEWS)
+        if (in.timer == STAY)
+            m_detours = 0;
+        else if (in.timer == NEWS)
         {
             if (GetScreen() == UiScreen::LOGIN && GcGetAuthStatus() != GC_SUCCESS)
                 AskForNews();
@@ -400,7 +404,8 @@ public:
     void Enable() { EnableScreens(true); }
     void EndLoading()
     {
-        m_detours = 0;
+        FrTimerKill(Frame(), STAY);
+        FrTimerSet(Frame(), STAY, STAY_SECONDS);
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
@@ -514,7 +519,7 @@ private:
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
     bool m_lacksMap = false;           // or it is damaged, for which the server lets the player go
     UiTravel m_travel;                 // the last one, to try it again
-    uint32_t m_detours = 0;            // servers that the player was sent to since he last saw a world
+    uint32_t m_detours = 0;            // servers and maps that the player was sent to since he last stayed in a world
     MapId m_loaded = MISSION_NONE;     // for which there was the last loading screen, also where one only watches
     CharSummary m_character{};         // as the log-in server knows it
     struct Wanted
@@ -666,6 +671,7 @@ void UiGame::SetOut(const GameConnecting& in)
 void UiGame::ShowLoading(const LdParam& to)
 {
     m_loaded = to.map;
+    FrTimerKill(Frame(), STAY);
     DnStatEnable(false);
     FrDestroyChildren(Frame());
     Add(LOADING, LdFrameProc, FR_STYLE_FILL | FR_STYLE_WINDOW, to);
@@ -677,8 +683,12 @@ void UiGame::Load(MapWanted& in)
     constexpr uint32_t OPENS_WITH_SCENE = 1;
     // A server may change the map without sending the player on, and then say no more. The last loading screen may still fade.
     if (Alive(VIEW) != FrameId{})
+    {
         ShowLoading({in.join->map});
-    FrMsgUnsubscribe<FrTickMsg>(*this);
+        ++m_detours;
+    }
+    if (m_detours <= MOST_DETOURS)     // else Tick leaves the server
+        FrMsgUnsubscribe<FrTickMsg>(*this);
     DnSetMode(DnMode::MAP);
     FrDestroy(Child(VIEW));
     in.isLoaded = UiWorldOpen(*in.join);
