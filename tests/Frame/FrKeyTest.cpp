@@ -230,6 +230,25 @@ TEST_F(FrKeyTest, ModalFramesKeepTheKeys)
     EXPECT_EQ(FrGetKeyFocus(), below);
 }
 
+TEST_F(FrKeyTest, TheQuestionInFrontHasTheKeys)
+{
+    const FrameId below = Create('b');
+    FrSetKeyFocus(below);
+    const FrameId first = Create('1', FR_STYLE_MODAL | FR_STYLE_WINDOW), field = Create('f', 0, first);
+    FrSetKeyFocus(field);
+    const FrameId second = Create('2', FR_STYLE_MODAL | FR_STYLE_WINDOW);
+    for (const FrameId question : {first, second})
+        FrKeyBind(question, KEY_ENTER, FR_KEY_PRIORITY);
+    EXPECT_EQ(Press(KEY_ENTER), "2");
+    FrActivate(first);
+    EXPECT_EQ(FrGetKeyFocus(), field);
+    EXPECT_EQ(Press(KEY_ENTER), "1");
+    FrDestroy(first);
+    EXPECT_EQ(Press(KEY_ENTER), "2");
+    FrDestroy(second);
+    EXPECT_EQ(FrGetKeyFocus(), below);
+}
+
 // Which a server may ask at any time.
 TEST_F(FrKeyTest, WhoeverWritesAnswersNoQuestion)
 {

@@ -96,7 +96,7 @@ TEST_F(OptionsTest, EscapeClosesThemOnEachScreen)
 // A server could ask without end, and keep the player there.
 TEST_F(OptionsTest, LoggingOutIsAskedBeforeOtherQuestions)
 {
-    constexpr uint32_t LOG_OUT = 1, OTHER = 9, YES = 6;
+    constexpr uint32_t LOG_OUT = 1, OTHER = 9;
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     for (const UiScreen screen : {UiScreen::CHOOSING, UiScreen::GAME})
     {
@@ -109,7 +109,7 @@ TEST_F(OptionsTest, LoggingOutIsAskedBeforeOtherQuestions)
         {
             UiTell(m_opened, OTHER, TEXT_OK);
             Settle();
-            Click(FrGetChild(FrGetChild(m_opened, LOG_OUT), YES));
+            Press(KEY_ENTER);
             EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, LOG_OUT)));
         }
         FrDestroy(m_opened);

@@ -533,6 +533,7 @@ void FrTipOnDestroy(FrFrame& frame);
 
 void FrKeyOnReady(FrFrame& frame);
 void FrKeyOnState(FrFrame& frame, uint32_t changed);
+void FrKeyOnActivate(const FrFrame& window);
 void FrKeyOnDestroy(FrFrame& frame);
 
 void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys and characters

@@ -264,6 +264,19 @@ void FrKeyOnState(FrFrame& frame, uint32_t changed)
         ReleaseKeys(frame);
 }
 
+// A modal frame that comes in front of others has the keys, or they would be answered unseen.
+void FrKeyOnActivate(const FrFrame& window)
+{
+    Array<Modal>& modals = s_keys.modals;
+    Modal* const modal = std::ranges::find(modals, window.id, &Modal::frame);
+    if (modal == modals.end() || modal + 1 == modals.end())
+        return;
+    const FrameId focusWithin = std::exchange(modal[1].focusBefore, modal->focusBefore);
+    modals.Remove(modal - modals.begin());
+    modals.Append({window.id, s_keys.focus});
+    FrSetKeyFocus(focusWithin);
+}
+
 void FrKeyOnDestroy(FrFrame& frame)
 {
     CloseModal(frame);

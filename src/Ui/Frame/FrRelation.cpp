@@ -327,4 +327,6 @@ void FrActivate(FrameId frame)
         Raise(*window, before);
     else
         Activate(nullptr, before);
+    if (const FrFrame* front = GetFront())
+        FrKeyOnActivate(*front);
 }
