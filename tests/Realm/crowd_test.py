@@ -79,7 +79,10 @@ class Line:
         return 0
 
     def get_extra_info(self, name):
-        return "127.0.0.1", 1
+        return self if name == "socket" else ("127.0.0.1", 1)
+
+    def getsockopt(self, *option):
+        return b"\1"       # it is open
 
     @property
     def transport(self):
