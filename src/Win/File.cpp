@@ -193,13 +193,24 @@ bool IsLink(const std::string& path)
     return lstat(path.c_str(), &state) == 0 && S_ISLNK(state.st_mode);
 }
 
+bool IsStranger(const struct stat& owned)
+{
+    return owned.st_uid != 0 && owned.st_uid != geteuid();
+}
+
 // What a stranger has left in such a folder isn't for the client, whatever its name. A link could lead to any file of the user.
 bool IsOfStranger(const std::string& path, const struct stat& file)
 {
-    const auto isStranger = [](const struct stat& state) { return state.st_uid != 0 && state.st_uid != geteuid(); };
     struct stat entry;
-    return !S_ISDIR(file.st_mode) && (isStranger(file) || (lstat(path.c_str(), &entry) == 0 && isStranger(entry))) &&
+    return !S_ISDIR(file.st_mode) && (IsStranger(file) || (lstat(path.c_str(), &entry) == 0 && IsStranger(entry))) &&
            WinIsInSharedFolder(path);
+}
+
+// Nobody else can put a link there in place of what is the user's own.
+bool MayFollowLink(const std::string& path)
+{
+    struct stat entry;
+    return !WinIsInSharedFolder(path) || (lstat(path.c_str(), &entry) == 0 && !IsStranger(entry));
 }
 
 // The open descriptor, or -1 with errno set. Tells whether the file existed.
@@ -210,7 +221,7 @@ int OpenHostFile(const std::string& path, DWORD access, DWORD disposition, mode_
     [[maybe_unused]] static const auto s_former = std::signal(SIGXFSZ, SIG_IGN);
     // Locks need a file that can be read, so one for writing is opened for both where that is allowed.
     const int flags = (access & GENERIC_WRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOCTTY | O_NONBLOCK |
-                      (WinIsInSharedFolder(path) ? O_NOFOLLOW : 0);
+                      (MayFollowLink(path) ? 0 : O_NOFOLLOW);
     const bool mayCreate = disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
     for (int tries = 0; tries < MOST_TRIES; ++tries)
     {

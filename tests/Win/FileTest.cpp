@@ -316,6 +316,13 @@ TEST_F(Files, OfThePlayerAreOutOfReachForLinksOfStrangers)
     }
     EXPECT_EQ(std::filesystem::file_size(m_root + "/own"), 4u);
     EXPECT_FALSE(std::filesystem::exists(m_root + "/new"));
+
+    // His own lead anywhere.
+    const std::string link = m_root + "/shared/link";
+    std::filesystem::create_symlink(m_root + "/own", link);
+    const HANDLE file = Open(WinPathFromHost(link).c_str(), GENERIC_WRITE, 0);
+    EXPECT_NE(file, INVALID_HANDLE_VALUE);
+    CloseHandle(file);
 }
 
 // Nor does a user without a home share it with others, who may even have taken its name.
