@@ -16,11 +16,13 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <numbers>
 #include <sstream>
 #include <string>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <system_error>
 #include <thread>
@@ -556,6 +558,38 @@ TEST(SoundOutput, DISABLED_AsksInVain)
     while ((size = recv(line, said, sizeof said, MSG_DONTWAIT)) > 0)
         ;
     EXPECT_NE(size, 0);
+    std::filesystem::remove_all(folder);
+}
+
+// A device may take long each time, as one without a wire.
+TEST(SoundOutput, StaysOpenForWhoeverHasWaitedForIt)
+{
+    ChildProcess program({std::filesystem::read_symlink("/proc/self/exe"), "--gtest_also_run_disabled_tests",
+                          "--gtest_filter=SoundOutput.DISABLED_OpensSlowly"});
+    EXPECT_EQ(program.Wait(), 0);
+}
+TEST(SoundOutput, DISABLED_OpensSlowly)
+{
+    const std::string folder = MakeTestFolder(), pipe = folder + "/pipe", settings = folder + "/settings";
+    std::ofstream(settings) << "[wave]\nfile = " << pipe << '\n';
+    setenv("ALSOFT_DRIVERS", "wave", true);
+    setenv("ALSOFT_CONF", settings.c_str(), true);
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);     // is opened when somebody reads it
+    const auto opens = []
+    {
+        IDirectSound8* device = nullptr;
+        DirectSoundCreate8(nullptr, &device, nullptr);
+        return Com<IDirectSound8>(device) != nullptr;
+    };
+    EXPECT_FALSE(opens());
+    std::thread([reader = std::ifstream(pipe)]() mutable
+                { reader.ignore(std::numeric_limits<std::streamsize>::max()); })
+        .detach();
+    std::filesystem::remove(pipe);
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    while (!opens())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(opens());
     std::filesystem::remove_all(folder);
 }
 

@@ -66,6 +66,7 @@ public:
         }
         return m_isLate ? Answer() : m_answer.get();
     }
+    bool IsAsked() const { return m_answer.valid(); }     // the answer is still to come, or to be taken
 
 private:
     static constexpr int LONGEST_MS = 2000;
@@ -131,6 +132,7 @@ struct State
 {
     std::recursive_mutex lock;
     std::weak_ptr<WinOutput> output;
+    std::shared_ptr<WinOutput> late;     // kept open for whoever asks next: it might come too late each time
     uint32_t captureRate = 0;
     Question<Device> device{[] { return OpenDevice(0); }};
     Question<std::vector<std::string>> names{ListDevices};
@@ -255,12 +257,16 @@ private:
 std::shared_ptr<WinOutput> WinOutput::Open()
 {
     const std::lock_guard lock(Shared().lock);
+    const std::shared_ptr<WinOutput> late = std::move(Shared().late);
     if (std::shared_ptr<WinOutput> open = Shared().output.lock(); open && open->IsConnected())
         return open;
+    const bool isLate = Shared().device.IsAsked();
     const std::shared_ptr<WinOutput> output(new WinOutput);
     if (!output->OpenDevice())
         return nullptr;
     Shared().output = output;
+    if (isLate)
+        Shared().late = output;
     return output;
 }
 
