@@ -86,6 +86,22 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder).wait(60), 0)
         self.assertEqual((folder / "told").read_text(), f"build/release/play-{os.getuid()}/Ky.exe\n")
 
+    def make_pictured(self, **others):
+        """A client that goes into the valley at once."""
+        waits = "while true; do sleep 0.1; done"
+        return self.make_client(**{
+            "tools/alone": '"$@"', "tools/on-display": 'shift\n"$@"', "programs/convert": "echo 1",
+            "programs/import": 'case ${!#} in *%*) ;; *.png) echo picture >"${!#}" ;; esac',        # numbers stand for %d, say
+            "build/release/bin/Ky.exe": waits,
+            "realm/run": f"echo The realm is ready\necho tester@example.test plays One\necho is logged in, enters map\n{waits}"} | others)
+
+    def test_a_picture_can_be_taken_while_a_game_is_open_under_wine(self):
+        """There, only one can be open in the same Windows."""
+        folder = self.make_pictured(**{
+            "build/windows/Kyrovan/Ky.exe": "", "build/windows/Kyrovan/Ky.ini": "",
+            "tools/wine": '[ "${KY_ROOT-}" ] || exit 1\nwhile true; do sleep 0.1; done'})
+        self.assertEqual(self.play(folder, "windows", "picture", folder / "picture.png").wait(60), 0)
+
     # --- Other users of the machine, who mean harm ---
 
     def test_they_can_not_read_a_password(self):
@@ -121,7 +137,9 @@ class Play(unittest.TestCase):
                       {"realm/run": f'[ "$APART" ] || {{ echo "The realm can\'t begin: Address already in use"; exit 1; }}\n{ready}'}):
             folder = self.make_client(**{"tools/alone": 'APART=1 exec "$@"', "build/release/bin/Ky.exe": 'printf "%s\\n" "$@" >told'} | taken)
             with self.subTest(taken):
-                self.assertEqual(self.play(folder, "two words").wait(60), 0)
+                player = self.play(folder, "two words", stderr=subprocess.PIPE, text=True)
+                self.assertIn("a network of their own", player.communicate(timeout=60)[1])
+                self.assertEqual(player.returncode, 0)
                 self.assertIn("two words", (folder / "told").read_text().splitlines())
 
     def test_they_can_not_have_a_folder_of_the_player_locked(self):
@@ -140,12 +158,7 @@ class Play(unittest.TestCase):
 
     def test_they_can_not_lead_a_picture_to_a_file_of_the_player(self):
         """Which may be called anything."""
-        waits = "while true; do sleep 0.1; done"
-        folder = self.make_client(**{
-            "tools/alone": '"$@"', "tools/on-display": 'shift\n"$@"', "programs/convert": "echo 1",
-            "programs/import": 'case ${!#} in *%*) ;; *.png) echo picture >"${!#}" ;; esac',        # numbers stand for %d, say
-            "build/release/bin/Ky.exe": waits,
-            "realm/run": f"echo The realm is ready\necho tester@example.test plays One\necho is logged in, enters map\n{waits}"})
+        folder = self.make_pictured()
         own, picture = folder / "own.png", folder / "a %dream"
         own.write_text("dear")
         picture.symlink_to(own)
