@@ -22,8 +22,7 @@ from words import (AddressState, CharacterState, ChatChannel, FriendKind, Friend
 AGREEMENTS = [row.version for row in read_table('Eula').values()]       # by region
 CARD_SIDE = 9
 PIECE = 4096                        # of a file
-NEW_ACCOUNTS, HOUR = 20, 3600       # that one address, or another user of this machine, may make in so many seconds
-MOST_OF_ONE = 100                   # that they may make while the realm runs: else nobody could make one any more, some days later
+NEW_ACCOUNTS = 100                  # that one address, or another user of this machine, may make while the realm runs
 MOST_ACCOUNTS = 2000                # that there may be at all: the realm writes them each minute
 FREE_TRIES, LONGEST_WAIT = 5, 20    # wrong passwords for one account from one address; for each other, so many seconds more, at most,
 FORGETS, MOST_TRIED = 600, 10000    # until there was none for so long. So many accounts and addresses are known at once
@@ -219,23 +218,20 @@ class AuthenticationConnection(MessageConnection):
 
     def find_new_account(self, name):
         """That the player has just made, if the line broke before the client knew, and asks for it again."""
-        account, now = self.realm.world.find_account(name), time.monotonic()
-        is_own = any(whose == self.whose and now < at + HOUR and made is account
-                     for whose, at, made in self.realm.world.new_accounts)
+        account = self.realm.world.find_account(name)
+        is_own = (self.whose, account) in self.realm.world.new_accounts
         return account if is_own and not account.characters else None
 
     def count_new_account(self, account):
         """Who isn't logged in could else fill the realm with them."""
-        world, now = self.realm.world, time.monotonic()
+        world = self.realm.world
         if len(world.accounts) >= MOST_ACCOUNTS:
             self.log(f'there are {MOST_ACCOUNTS} accounts, and no more')
             return Result.IMPOSSIBLE
-        made = [at for whose, at, _ in world.new_accounts if whose == self.whose]
-        lately = sum(now < at + HOUR for at in made)
-        if lately >= NEW_ACCOUNTS or len(made) >= MOST_OF_ONE:
-            self.log(f'{self.whose} has made {len(made)} accounts, {lately} of them lately')
+        if [whose for whose, _ in world.new_accounts].count(self.whose) >= NEW_ACCOUNTS:
+            self.log(f'{self.whose} has made {NEW_ACCOUNTS} accounts, and makes no more')
             return Result.IMPOSSIBLE
-        world.new_accounts.append((self.whose, now, account))
+        world.new_accounts.append((self.whose, account))
         return Result.DONE
 
     @answers('AuthLoginSetting')

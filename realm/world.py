@@ -456,7 +456,7 @@ class World:
         self.program = values.get('program')
         self.faults = [make(Fault, fault) for fault in values.get('fault', [])]
         self.change = asyncio.Event()  # an account or a name, which is kept at once
-        self.new_accounts = []       # that players have made since the realm runs: who, when, and the account
+        self.new_accounts = []       # that players have made since the realm runs: who, and the account
         self.new_characters = {}     # when they have made some lately, by their accounts
         self.tried_passwords = {}    # how many, when the last one, and whose turn it is, by who tries and the account's name
         self.tickets = {}            # by the bytes with which the client shows them

@@ -206,8 +206,6 @@ class Accounts(unittest.TestCase):
             self.assertEqual({create(password=b"guessed again") for _ in range(30)}, {ServerResult.NAME_IN_USE})
         self.assertEqual(sleep.call_args.args, (20,))
         self.client.realm.world.tried_passwords.clear()
-        with unittest.mock.patch("time.monotonic", return_value=time.monotonic() + 3601):
-            self.assertEqual(create(), ServerResult.NAME_IN_USE, "by now it knows that it is there")
         accounts[-1].characters.append(Character("New Player"))     # a client that asks for a new one believes that there is none
         self.assertEqual(create(), ServerResult.NAME_IN_USE)
 

@@ -498,12 +498,10 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         caller, accounts = await self.call(AuthenticationConnection), self.realm.world.accounts
         await caller.open(bytes(16))
         before = len(accounts)
-        for hour, most in (3600, NEW_ACCOUNTS), (0, NEW_ACCOUNTS + 5):          # and when that is over
-            with unittest.mock.patch.multiple("authentication", HOUR=hour, MOST_OF_ONE=NEW_ACCOUNTS + 5):
-                for number in range(2 * NEW_ACCOUNTS):
-                    caller.say("AuthCreateAccount", number, f"{number}@{hour}.test", bytes(20), "")
-                    await caller.hear("AuthDone")
-            self.assertEqual(len(accounts) - before, most)
+        for number in range(2 * NEW_ACCOUNTS):
+            caller.say("AuthCreateAccount", number, f"{number}@example.test", bytes(20), "")
+            await caller.hear("AuthDone")
+        self.assertEqual(len(accounts) - before, NEW_ACCOUNTS)
 
         hello = bytes([1, 0, 0, 0, 0, 0xF1, 0, 16, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0])
         reader, writer = await self.call(FileConnection)
