@@ -320,6 +320,26 @@ TEST_F(FrMouseTest, WhoeverClicksOnInOnePlaceAnswersNoQuestionThatHasComeThere)
     }
 }
 
+TEST_F(FrMouseTest, AQuestionIsAnsweredAtOnceAfterAClickBesideItOrInItsList)
+{
+    for (const bool hasList : {false, true})
+    {
+        const FrameId question = Create('q', {0, 0, 100, 100}, FR_STYLE_MODAL);
+        const FrameId list = Create('l', {90, 0, 100, 100}, FR_STYLE_POPUP | FR_STYLE_WINDOW, question);
+        FrShow(list, hasList);
+        Move(105, 10);
+        Down();
+        Up();
+        FrDestroy(list);
+        Move(95, 10);
+        TakeTrace();
+        Down();
+        EXPECT_NE(TakeTrace().find("qpress"), std::string::npos) << hasList;
+        Up();
+        FrDestroy(question);
+    }
+}
+
 // --- Borders ---
 
 namespace

@@ -333,7 +333,7 @@ constexpr uint32_t FR_TIP_WINDOW = 0xFFFFFFFF, FR_DRAG_IMAGE = 0xFFFFFFFE;
 
 FrFrame* FrFindChild(const FrFrame& parent, uint32_t id);
 FrFrame* FrFindChildByName(const FrFrame& parent, uint32_t nameHash);     // as StrHashIW makes it
-FrFrame* FrFindWindow(FrFrame& frame);     // the nearest one above, or itself; null when only the root is there
+FrFrame* FrFindAbove(FrFrame* frame, uint32_t styles);     // itself, or the nearest one with any of them, or null
 
 using FrWindows = List<FrFrame, &FrRelationPart::byWindow>;
 const FrWindows& FrGetWindows();     // from back to front

@@ -24,7 +24,7 @@ struct
     FrameId pressed[BUTTONS] = {};     // who got the press of each button
     FrameId window{};                  // that the last press met, if any
 
-    // Of the last press that answered no question.
+    // Of the last press while no question was open.
     Vec2 pressPlace;
     float sincePress = std::numeric_limits<float>::infinity();     // seconds
 } s_mouse;
@@ -156,11 +156,10 @@ void Update()
     FrNcMove(event, ZoneOfBorders(hit));
 }
 
-FrameId FindWindow(const FrFrame* frame)
+FrameId FindWindow(FrFrame* frame)
 {
-    while (frame && !(frame->style & (FR_STYLE_WINDOW | FR_STYLE_POPUP | FR_STYLE_MODAL)))
-        frame = frame->parent;
-    return frame ? frame->id : FrameId{};
+    const FrFrame* window = FrFindAbove(frame, FR_STYLE_WINDOW | FR_STYLE_POPUP | FR_STYLE_MODAL);
+    return window ? window->id : FrameId{};
 }
 
 // Whoever clicks twice on what closes a window by the first click means nothing that lay behind it.
@@ -181,8 +180,7 @@ bool MeansWhatLayBefore()
     constexpr float SECONDS = 1, DISTANCE = 20;
     const FrArea screen = FrGetScreenSize();
     const Vec2 place = s_mouse.place * Vec2{screen.width, screen.height}, way = place - s_mouse.pressPlace;
-    const FrFrame* window = FrFind(s_mouse.window);
-    if (window && window->style & FR_STYLE_MODAL)
+    if (std::ranges::any_of(FrCacheGetHitList(), [](const FrFrame* frame) { return frame->style & FR_STYLE_MODAL; }))
         return s_mouse.sincePress < SECONDS && std::hypot(way.x, way.y) < DISTANCE;
     s_mouse.pressPlace = place;
     s_mouse.sincePress = 0;

@@ -68,20 +68,14 @@ void Activate(FrFrame* window, const FrFrame* before)
     FrSendMessage(window->id, FrActivateMsg{true});
 }
 
-bool IsKept(const FrFrame* frame)
-{
-    while (frame && !(frame->style & FR_STYLE_KEEPS_KEYS))
-        frame = frame->parent;
-    return frame;
-}
-
 // A question stays in front of the window that asks it, and of all that only open meanwhile: it has the keys, so it would be
 // answered unseen. What fills the screen covers it, unless it keeps the keys.
-bool IsBehind(const FrFrame& window, const FrFrame& question)
+bool IsBehind(FrFrame& window, FrFrame& question)
 {
     constexpr uint32_t COVERS = FR_STYLE_MODAL | FR_STYLE_POPUP | FR_STYLE_FILL;
-    if (const bool isKept = IsKept(&question); isKept != IsKept(&window))
-        return isKept;
+    const auto isKept = [](FrFrame& frame) { return FrFindAbove(&frame, FR_STYLE_KEEPS_KEYS) != nullptr; };
+    if (isKept(question) != isKept(window))
+        return isKept(question);
     if (!(question.style & FR_STYLE_MODAL) || &question == &window)
         return false;
     return FrIsAncestor(window.id, question.id) ||
@@ -191,12 +185,11 @@ FrFrame* FrFindChildByName(const FrFrame& parent, uint32_t nameHash)
                                { return child.parent == &parent && child.nameHash == nameHash; });
 }
 
-FrFrame* FrFindWindow(FrFrame& frame)
+FrFrame* FrFindAbove(FrFrame* frame, uint32_t styles)
 {
-    FrFrame* window = &frame;
-    while (window && !(window->style & FR_STYLE_WINDOW))
-        window = window->parent;
-    return window;
+    while (frame && !(frame->style & styles))
+        frame = frame->parent;
+    return frame;
 }
 
 const FrWindows& FrGetWindows()
@@ -323,7 +316,7 @@ void FrActivate(FrameId frame)
     if (!found)
         return;
     const FrFrame* before = GetFront();
-    if (FrFrame* window = FrFindWindow(*found))
+    if (FrFrame* window = FrFindAbove(found, FR_STYLE_WINDOW))
         Raise(*window, before);
     else
         Activate(nullptr, before);
