@@ -245,6 +245,16 @@ TEST_F(FrKeyTest, TheQuestionInFrontHasTheKeys)
     EXPECT_EQ(Press(KEY_ENTER), "1");
     FrDestroy(first);
     EXPECT_EQ(Press(KEY_ENTER), "2");
+
+    // Also when the field where one was writing has ended.
+    const FrameId gone = Create('g', 0, second);
+    FrSetKeyFocus(gone);
+    const FrameId third = Create('3', FR_STYLE_MODAL | FR_STYLE_WINDOW);
+    FrSetKeyFocus(Create('h', 0, third));
+    FrDestroy(gone);
+    FrActivate(second);
+    EXPECT_EQ(Press(KEY_A), "");
+    FrDestroy(third);
     FrDestroy(second);
     EXPECT_EQ(FrGetKeyFocus(), below);
 }

@@ -274,7 +274,7 @@ void FrKeyOnActivate(const FrFrame& window)
     const FrameId focusWithin = std::exchange(modal[1].focusBefore, modal->focusBefore);
     modals.Remove(modal - modals.begin());
     modals.Append({window.id, s_keys.focus});
-    FrSetKeyFocus(focusWithin);
+    FrSetKeyFocus(FrIsVisible(focusWithin) ? focusWithin : FrameId{});
 }
 
 void FrKeyOnDestroy(FrFrame& frame)
