@@ -9,6 +9,8 @@
 #include "Net/Client/GcConn.h"
 #include "Net/Client/GcRequest.h"
 #include "Shell/ShellFixture.h"
+#include "Text/Const/ConstKey.h"
+#include "Ui/Shell/UiApi.h"
 #include "Ui/Shell/UiContext.h"
 
 namespace
@@ -36,6 +38,14 @@ protected:
 
     bool Has(uint32_t child) const { return FrIsValid(FrGetChild(m_opened, child)); }
 };
+
+class Playing : public CtlInstance
+{
+public:
+    void Answer(ScreenAsked& in) { in.screen = uint32_t(UiScreen::GAME); }
+};
+constexpr FrRow<Playing> PLAYING_ROWS[] = {FrHear<ScreenAsked, &Playing::Answer>};
+constinit const FrClass PLAYING = {.rows = PLAYING_ROWS};
 }
 
 TEST_F(UiRootTest, WhatAScreenHasAskedEndsWithIt)
@@ -97,4 +107,18 @@ TEST_F(UiRootTest, ALogInThatFailsForWantOfOneBeginsAnew)
     EXPECT_TRUE(FrIsEnabled(At(LOG_IN)));
     EXPECT_TRUE(FrHasKeyFocus(At(LOG_IN, u"CtlLogin", u"EditPassword")));
     GcGetAccount() = {};
+}
+
+// Or the question would wait behind the dialog.
+TEST_F(UiRootTest, WhoeverLogsOutTypesNoPassword)
+{
+    constexpr uint32_t LOG_OUT = 1;
+    FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
+    FrCreate(m_opened, {.id = 99, .proc = &PLAYING});
+    GamePost(LogInWanted{});
+    Settle();
+    Press(KEY_F1 + 11);
+    EXPECT_TRUE(Has(LOG_OUT));
+    Press(KEY_ESCAPE);
+    EXPECT_FALSE(Has(LOG_OUT));
 }

@@ -273,6 +273,11 @@ public:
                       &UiCtlDlgProc);
     }
     void EndLogIn() { FrDestroy(Child(LOG_IN)); }
+    void LogOut()     // which is asked behind it, and would wait there
+    {
+        if (FrIsValid(Child(LOG_IN)) && UiGetState() == UiScreen::GAME)
+            TellLogIn({false});
+    }
     void TellLogIn(const ActDlgAuthEnded& in)
     {
         EndLogIn();
@@ -570,6 +575,7 @@ constexpr FrRow<Root> ROWS[] = {
     FrHear<PartyPlayerRemoved, &Root::ListNames>,
     // once more into the log-in server
     FrHear<LogInWanted, &Root::LogIn>,
+    FrHear<LogOutWanted, &Root::LogOut>,
     FrFrom<LOG_IN, ActDlgAuthEnded, &Root::TellLogIn>,
     // out of the game
     FrHear<LeaveWanted, &Root::Leave>,
