@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import stat
 import time
 import traceback
 from collections import Counter
@@ -18,6 +19,18 @@ class Log:
     """Everybody plays on when it can't be written, as its disk is full or its terminal closed."""
     def __init__(self, file):
         self.file = file
+        with contextlib.suppress(OSError):      # the terminal is another user's, say
+            self.open_anew(file.fileno())
+
+    @staticmethod
+    def open_anew(number):
+        """Nobody waits for a terminal that stands still, as its user looks back in it, or for a pipe: then lines are lost. It is opened
+        once more for that, or whoever else writes there would lose theirs, too."""
+        kind = os.fstat(number).st_mode
+        if stat.S_ISCHR(kind) or stat.S_ISFIFO(kind):
+            own = os.open(f'/proc/self/fd/{number}', os.O_WRONLY | os.O_NOCTTY | os.O_NONBLOCK)
+            os.dup2(own, number)
+            os.close(own)
 
     def write(self, text):
         with contextlib.suppress(OSError):

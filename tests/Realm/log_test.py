@@ -1,6 +1,7 @@
 """The realm's log, whatever strangers do to have much in it."""
 import contextlib
 import io
+import os
 import tempfile
 import unittest.mock
 
@@ -46,6 +47,15 @@ class Logs(unittest.TestCase):
                 numbers = [int(line.removeprefix(b"line ")) for line in file]
                 self.assertEqual(numbers, list(range(numbers[0], 500)))
                 self.assertGreater(len(numbers), 40)
+
+    def test_does_not_wait_for_a_terminal_that_stands_still(self):
+        """Nor for a pipe that nobody reads. Others who write there do."""
+        for ends in os.openpty(), os.pipe():
+            with open(ends[0]), open(os.dup(ends[1]), "w") as others, \
+                    contextlib.suppress(BlockingIOError), open(ends[1], "w") as output:         # which keeps some until it is closed
+                for _ in range(5000):
+                    print("a line of some length, as they are", file=log.Log(output), flush=True)
+                self.assertTrue(os.get_blocking(others.fileno()))
 
     def test_has_each_fault_once(self):
         def fail(number):

@@ -113,7 +113,7 @@ class Talks(PlayersTest):
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
 
     async def test_are_heard_though_the_log_finds_no_room(self):
-        full = unittest.mock.Mock(**{"write.side_effect": OSError, "flush.side_effect": OSError})
+        full = unittest.mock.Mock(**{f"{name}.side_effect": OSError for name in ("write", "flush", "fileno")})
         with contextlib.redirect_stdout(Log(full)):
             print("What was asked", flush=True)
             await self.hero.chat("!Good day", 0)
