@@ -179,8 +179,9 @@ struct Receiver
 
     static void On(const In::RecordsAdd& in)
     {
+        constexpr size_t REWARDS_MOST = 64;     // one for each player: the window tells all in one text
         Array<Reward>& rewards = Counters().rewards;
-        if (rewards.Count() >= STAGED_MOST)
+        if (rewards.Count() >= REWARDS_MOST)
             return ClientRefuse(in);
         rewards.Append({in.a, {in.b, in.c, in.d}});
     }

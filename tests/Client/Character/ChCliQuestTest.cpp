@@ -138,6 +138,17 @@ TEST_F(ChCliQuest, RewardsAreToldWhenThereAreAny)
     EXPECT_TRUE(s_values.empty());
 }
 
+// All are told in one text, which would take minutes and gigabytes.
+TEST_F(ChCliQuest, OneTextTellsOfSoManyPlayersAndNoMore)
+{
+    static size_t s_told;
+    Heard::Answer<SkillPointsRewarded>([](SkillPointsRewarded& event) { s_told = event.rewards.size(); });
+    for (uint32_t i = 0; i < 1000; ++i)
+        Receive(In::RecordsAdd{.a = 1, .b = i, .c = i, .d = i});
+    Receive(In::RecordsShow{.text = Coded(TEXT_GUILD).c_str()});
+    EXPECT_EQ(s_told, 64u);
+}
+
 TEST_F(ChCliMap, ExploredCellsComeAsRuns)
 {
     // Packed the plain way: cell by cell.
