@@ -37,6 +37,9 @@ TEST_F(GmSkMonitorTest, LongUsesOfTheOwnCharacterHaveABar)
     GamePost(SkillStopped{OWN, SKILL});
     m_user.Wait(3);
     EXPECT_EQ(Count(m_opened), 0u);
+    for (int i = 0; i < 1000; ++i)
+        GamePost(SkillStarted{OWN, SKILL, 100, 0});
+    EXPECT_EQ(Count(m_opened), 16u) << "those that are hidden go";
 }
 
 TEST_F(GmSkMonitorTest, TheTargetShowsWhatItHasDoneBefore)
@@ -52,6 +55,9 @@ TEST_F(GmSkMonitorTest, TheTargetShowsWhatItHasDoneBefore)
     EXPECT_EQ(Count(At(0)), 2u);
     GamePost(SkillUsed{FOE, SKILL});
     EXPECT_EQ(Count(At(0)), 3u);
+    for (int i = 0; i < 1000; ++i)
+        GamePost(SkillUsed{FOE, SKILL});
+    EXPECT_EQ(Count(At(0)), 16u) << "those that are hidden go";
     choose({});
     m_user.Wait(0.3f);
     EXPECT_EQ(Count(m_opened), 0u);

@@ -25,12 +25,16 @@ public:
     void Start(const SkillStarted& in)
     {
         constexpr float SHORTEST = 1.5f;
+        constexpr uint32_t MOST = 16;     // the latest ones hide all before them
         if (!IsOwn(in.agent) || !(in.activation >= SHORTEST))
             return;
-        m_bar = FrCreate(Frame(), {.proc = &GmCtlSkProgressProc, .style = GM_SK_PROGRESS_NO_IMAGE | FR_STYLE_FILL});
+        const uint32_t id = m_next++;
+        FrDestroy(Child(id - MOST));
+        m_bar = FrCreate(Frame(),
+                         {.id = id, .proc = &GmCtlSkProgressProc, .style = GM_SK_PROGRESS_NO_IMAGE | FR_STYLE_FILL});
         FrSendMessage(m_bar, GmSkProgressSkillMsg{in.skill});
         FrSendMessage(m_bar, GmSkProgressStartMsg{in.activation});
-        FrSetDrawOrder(m_bar, m_order++);
+        FrSetDrawOrder(m_bar, static_cast<int32_t>(id));
         FrFade(m_bar, FR_FADE_JUMP, 0, 1, FADE_SECONDS);
     }
     void Finish(const SkillFinished& in) { End(in.agent, GmSkProgressDoneMsg{}, FADE_SECONDS); }
@@ -55,8 +59,8 @@ private:
         FadeOut(bar, seconds);
     }
 
-    FrameId m_bar{};     // of the skill that is being used
-    int32_t m_order = 0;
+    FrameId m_bar{};         // of the skill that is being used
+    uint32_t m_next = 0;     // a bar's id, and the order in which it is drawn
 };
 
 constexpr FrRow<SkWarmup> ROWS[] = {

@@ -90,8 +90,11 @@ private:
 void MonitorAgent::Show(const SkMonitorShowMsg& in)
 {
     constexpr float FADE_SECONDS = 0.1f;
+    constexpr uint32_t MOST = 16;     // the latest ones hide all before them
     const Use& use = in.use;
     const uint32_t id = m_next++;
+    FrTimerKill(Frame(), id - MOST);
+    FrDestroy(Child(id - MOST));
     const FrameId item = FrCreate(Frame(), {.id = id, .proc = &GmCtlSkProgressProc, .style = FR_STYLE_LAYS_OUT});
     FrSetUserValue(item, use.state == Use::State::AT_ONCE ? AT_ONCE_ITEM : 0);
     FrSendMessage(item, GmSkProgressSkillMsg{use.skill});
@@ -176,7 +179,10 @@ void SkMonitor::Add(const Use& use)
 {
     if (use.agent == AgentId{} || use.skill == SkillId{} || IdNumber(use.skill) >= SKILL_COUNT)
         return;
+    constexpr size_t MOST = 1000;     // more than any fight has at a time
     m_uses.erase(m_uses.begin(), std::ranges::find_if_not(m_uses, &Use::IsOver));     // the oldest ones
+    if (m_uses.size() == MOST)
+        m_uses.erase(m_uses.begin());
     m_uses.push_back(use);
     if (use.agent == AvSelectGetActive())
         GmHelpGuideNoteSkill(use.skill);
