@@ -180,8 +180,11 @@ TEST_F(AttributesTest, FeatsStandUntilTheFirstGap)
     EXPECT_EQ(m_server.Sent<Out::FeatsAsk>().set, SET);
     const auto tell = [&](uint32_t set, uint32_t position, const char16_t* name)
     {
+        const std::string shown = Read(m_opened);
         m_server.Say(In::Feat{.set = set, .position = position, .score = 100 - position, .name = name});
         m_server.Say(In::FeatsEnd{.set = set});
+        EXPECT_EQ(Read(m_opened), shown) << "however often a list comes, it is shown once for a picture";
+        m_user.Wait(0.1f);
         Settle();
     };
     for (const uint32_t position : {0u, 1u, 2u, 4u})

@@ -11,6 +11,7 @@
 #include "Ui/BareControls/CtlColor.h"
 #include "Ui/Game/Shared/Agent/GmAgent.h"
 #include "Ui/Game/Shared/Window/GmCell.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -225,7 +226,7 @@ constinit const FrClass FeatEntryProc = {.rows = ENTRY_ROWS};
 
 FR_MESSAGE(64, FeatShowMsg, uint32_t set;);
 
-class FeatCategory : public CtlInstance
+class FeatCategory : public GmLate
 {
 public:
     void Create(const FrCreateMsg& in)
@@ -246,11 +247,16 @@ public:
     }
     void Show(const FeatShowMsg& in)
     {
+        m_set = in.set;
+        Later();
+    }
+    void Refresh() override
+    {
         const FrameId list = Child(LIST);
         FrSendMessage(list, CtlFrameListClearMsg{});
-        for (FeatPlace place = {in.set, m_category, 0}; place.Find(); ++place.position)
+        for (FeatPlace place = {m_set, m_category, 0}; place.Find(); ++place.position)
             CtlFrameListAddItem(list, {.id = place.position, .proc = &FeatEntryProc, .parameter = place});
-        FrShow(Child(NOBODY), !FeatPlace{in.set, m_category, 0}.Find());
+        FrShow(Child(NOBODY), !FeatPlace{m_set, m_category, 0}.Find());
         FrUpdateRect(Frame());
     }
     void Arrange(FrRoom& in)
@@ -269,7 +275,7 @@ private:
         LIST,
         NOBODY     // in place of an empty list
     };
-    uint32_t m_category = 0;
+    uint32_t m_set = SETS, m_category = 0;
 };
 constexpr FrRow<FeatCategory> CATEGORY_ROWS[] = {
     FrOn<FrCreateMsg, &FeatCategory::Create>,

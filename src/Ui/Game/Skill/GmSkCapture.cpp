@@ -77,7 +77,8 @@ void SkCapture::Create(const FrCreateMsg& in)
     const AgentId own = CharCliPlayerGetAgent();
     FrCreateChildren(Frame(), CHILDREN);
     FrSetFont(Child(TITLE), TXT_HEADER_2);
-    for (const uint32_t agent : offer.listB)
+    constexpr size_t MOST_NAMED = 8;     // of those who had the skills: all stand below each other
+    for (const uint32_t agent : offer.listB.first(std::min(offer.listB.size(), MOST_NAMED)))
         CtlFrameListAddItem(Child(AGENTS), {.id = agent,
                                             .proc = &CtlTextProc,
                                             .style = CTL_TEXT_SINGLE_LINE,

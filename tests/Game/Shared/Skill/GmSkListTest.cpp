@@ -10,8 +10,11 @@
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/Skill/GmDeckBuilder.h"
+#include "Ui/Game/Skill/GmSkCapture.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Skill/GmSkTome.h"
+
+#include <numeric>
 
 namespace
 {
@@ -238,6 +241,17 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
     EXPECT_EQ(FrSendMessage(list, GmSkListGetChosenMsg{}).skill, SkillId(DRILLED_POSTURE)) << "another one came";
     m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{KNIGHT + 1}});
     EXPECT_FALSE(FrIsValid(m_opened)) << "it is for Knights";
+}
+
+TEST_F(GmSkListTest, HoweverManyHadSkillsToCaptureTheChoiceIsSeen)
+{
+    constexpr uint32_t SKILLS[] = {KEEN_GASH};
+    std::vector<uint32_t> fallen(500);
+    std::iota(fallen.begin(), fallen.end(), 100);
+    Open(GmSkCaptureProc, 0, SkillCaptureOffered{.listB = fallen, .listA = SKILLS}, {380, 440});
+    const FrameId names = At(2), list = At(3);
+    EXPECT_LT(FrGetChildren(names).Count(), 20);
+    EXPECT_GT(FrGetSize(list).height, 100);
 }
 
 TEST_F(GmSkListTest, ANewSkillGetsASlotOrNone)
