@@ -53,7 +53,9 @@ void PutInPlace(TextContext& context, TextDecodeRequest& request, TextString& st
     const uint64_t key = TextParseFindKey(request.words.Data(), string.text);
     Array<char16_t>& target = context.output;
     target.Clear();
-    if (!TextParseSubstitute(request.words, string.text, TemplateOf(context, string, key), target, context.leaves))
+    request.copied += request.words.Count();
+    if (request.copied > CODED_MOST_COPIED ||
+        !TextParseSubstitute(request.words, string.text, TemplateOf(context, string, key), target, context.leaves))
     {
         LogPrint(LOG_FAILURE, "Text %u makes a string too long", IdNumber(string.text));
         target.Clear();
@@ -76,9 +78,15 @@ void RemoveRepeats(Array<TextId>& leaves)
 void TakeInTexts(TextContext& context, TextDecodeRequest& request)
 {
     Array<TextId>& leaves = context.leaves;
-    for (RemoveRepeats(leaves); !leaves.IsEmpty(); RemoveRepeats(leaves))
-        if (TextString* string = TextCacheRequest(context, leaves.Pop(), request))
+    for (size_t sorted = 0; !leaves.IsEmpty();)
+    {
+        if (leaves.Count() > sorted)     // there are new ones
+            RemoveRepeats(leaves);
+        const TextId text = leaves.Pop();
+        sorted = leaves.Count();
+        if (TextString* string = TextCacheRequest(context, text, request))
             PutInPlace(context, request, *string);
+    }
 }
 
 // The literal text that the request has come to, with its grammar resolved. Damaged text shows as none.
@@ -174,6 +182,7 @@ void TextDecodeBegin(TextContext& context, const char16_t* coded, TextDecodeProc
     request.sex = context.playerSex;
     request.words.Clear();
     request.words.Append(std::span(coded, length));
+    request.copied = 0;
 
     request.pending = 1;     // this step's own, so that the request lasts until it is done
     TextParseCollectLeaves(request.words.Data(), context.leaves);

@@ -131,6 +131,7 @@ struct TextDecodeRequest
     TextDecodeProc proc = nullptr;     // null once it was cancelled
     uintptr_t param = 0;
     Array<char16_t> words;     // the string as it stands
+    size_t copied = 0;         // words so far
     uint32_t language = 0;
     uint32_t sex = 0;
     uint32_t pending = 0;     // texts that it waits for, and one while its first step runs

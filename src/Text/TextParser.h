@@ -70,6 +70,10 @@ constexpr size_t CODED_MOST_GROWTH = 1 << 11;
 constexpr size_t CODED_MOST_GROWN = 1 << 12;
 constexpr size_t CODED_SHORT_TEXT = 32;
 
+// Nor is one that names thousands of texts: each copies the whole string as it comes into its place, which could take
+// minutes. So many words may be copied in all, a hundred times what our own texts take.
+constexpr size_t CODED_MOST_COPIED = 1 << 24;
+
 // The place behind the coded string that starts at data and must end before term; null when it breaks a rule. A strict
 // walk is for strings that callers answer for: there a broken rule is a failed check.
 const char16_t* TextParseSkipChecked(const char16_t* data, const char16_t* term, bool strict,

@@ -187,6 +187,16 @@ TEST_F(TextDecode, RefusesTextsThatGrowWithoutEnd)
     }
 }
 
+// Each would copy the whole string.
+TEST_F(TextDecode, RefusesToPutInThousandsOfTexts)
+{
+    SetTexts(LANGUAGE_ENGLISH, {u"text"});
+    u16string coded = u"\x100";
+    for (char16_t text = 0x101; text < 10'000; ++text)
+        coded += {u'\x2', text};
+    EXPECT_EQ(Decode(coded.c_str()), u"");
+}
+
 TEST_F(TextDecode, ShowsATextOfAnyLength)
 {
     const u16string text(20'000, u'a');
