@@ -236,18 +236,20 @@ class Play(unittest.TestCase):
         self.assertEqual((len(told), told.count(os.readlink("/proc/self/ns/net"))), (2, 0))
 
     def test_they_can_not_keep_wine_from_starting(self):
-        """By a lock, or in a folder where its server would listen."""
-        folder = self.make({"programs/stat": "echo 12345", "programs/wine": "ls build/windows/wine >>log"})
-        shutil.copy(PROJECT / "tools/wine", folder / "tools")
-        prefix, lock = folder / "build/windows/wine", folder / "build/windows/wine.lock"
-        prefix.mkdir(parents=True)
-        lock.touch()
-        for name in ".is-whole", "wineserver":
-            (prefix / name).touch()
-        self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
-        self.assertEqual((folder / "log").read_text(), "")
-        self.assertEqual(prefix.stat().st_mode & 0o777, 0o700)
-        self.assertEqual(lock.stat().st_mode & 0o777, 0o600)
+        """By a lock, or in a folder where its server would listen, also one that nobody may look at."""
+        for answer in "echo 12345", "exit 1":
+            folder = self.make({"programs/stat": answer, "programs/wine": "ls build/windows/wine >>log"})
+            shutil.copy(PROJECT / "tools/wine", folder / "tools")
+            prefix, lock = folder / "build/windows/wine", folder / "build/windows/wine.lock"
+            prefix.mkdir(parents=True)
+            lock.touch()
+            for name in ".is-whole", "wineserver":
+                (prefix / name).touch()
+            with self.subTest(answer):
+                self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
+                self.assertEqual((folder / "log").read_text(), "")
+                self.assertEqual(prefix.stat().st_mode & 0o777, 0o700)
+                self.assertEqual(lock.stat().st_mode & 0o777, 0o600)
 
 
 if __name__ == "__main__":

@@ -85,10 +85,16 @@ protected:
             return;
         std::system(("WINEPREFIX=" + (root / "wine").string() + " wineserver -k -w 2>/dev/null").c_str());
         // This made the folder anew in which the server listened, and the client's last process may be doing the same now.
+        // Another user of the machine may have taken its name since: theirs stays.
         std::string server;
         std::error_code error;
         if (std::ifstream(root / "wine/wineserver") >> server && server.starts_with("wine-"))
-            WaitUntil([&] { return std::filesystem::remove_all("/tmp/" + server, error), !error; });
+            WaitUntil(
+                [&]
+                {
+                    std::filesystem::remove_all("/tmp/" + server, error);
+                    return error != std::errc::directory_not_empty;
+                });
     }
 
     // The program of the system that the variable names.
