@@ -27,7 +27,6 @@ using WinHost = WinSocket::HOSTENT;
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <random>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -308,15 +307,12 @@ int connect(SOCKET socket, const sockaddr* address, int size)
     // So is one that answers no more, as when the network has gone. The host would wait for a quarter of an hour.
     constexpr unsigned SILENCE_MS = 30'000;
     ::setsockopt(Descriptor(socket), IPPROTO_TCP, TCP_USER_TIMEOUT, &SILENCE_MS, sizeof SILENCE_MS);
-    const int answer = ::connect(Descriptor(socket), address, static_cast<socklen_t>(size));
-    if (answer == 0 || errno != EADDRNOTAVAIL || ntohl(peer->sin_addr.s_addr) >> 24 != IN_LOOPBACKNET)
-        return Answer(answer);
-    // Another user of the machine may have lines to that server from every port of the usual address. There are millions of others.
-    const uint32_t host = 1 + std::random_device()() % (IN_CLASSA_HOST - 1);
-    const ::sockaddr_in own = {
-        .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(IN_LOOPBACKNET << 24 | host)}, .sin_zero = {}};
-    ::bind(Descriptor(socket), reinterpret_cast<const ::sockaddr*>(&own), sizeof own);
     return Answer(::connect(Descriptor(socket), address, static_cast<socklen_t>(size)));
+}
+
+int bind(SOCKET socket, const sockaddr* address, int size)
+{
+    return Answer(::bind(Descriptor(socket), address, static_cast<socklen_t>(size)));
 }
 
 int send(SOCKET socket, const char* data, int size, int)

@@ -86,6 +86,7 @@ int WSAGetLastError();     // the calling thread's
 
 SOCKET socket(int family, int type, int protocol);
 int connect(SOCKET socket, const sockaddr* address, int size);
+int bind(SOCKET socket, const sockaddr* address, int size);
 int send(SOCKET socket, const char* data, int size, int flags);
 int recv(SOCKET socket, char* data, int size, int flags);
 int shutdown(SOCKET socket, int how);

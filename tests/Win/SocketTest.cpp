@@ -6,10 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
-#include <fstream>
-#include <vector>
 
-#include <sched.h>
 #include <unistd.h>
 
 namespace
@@ -63,28 +60,4 @@ TEST(Socket, TakesNothingOfWhoHasHungUpOnThisMachine)
     EXPECT_EQ(other.Wait(), 0);
     close(news[0]);
     close(news[1]);
-}
-
-// Another user of the machine may keep a line to the player's server from each port that there is.
-TEST(Socket, ReachesAServerOfThisMachineThoughAllPortsAreTaken)
-{
-    ChildProcess player(
-        []
-        {
-            constexpr int FORBIDDEN = 2, PORTS = 4;
-            if (unshare(CLONE_NEWNET) != 0 || std::system("ip link set lo up") != 0 ||
-                !(std::ofstream("/proc/sys/net/ipv4/ip_local_port_range")
-                  << "40000 " << 40000 + PORTS - 1 << std::flush))
-                return FORBIDDEN;
-            Peer server(0, 1, 6112);
-            std::vector<SOCKET> lines;
-            for (int line = 0; line <= PORTS; ++line)
-                lines.push_back(ConnectTo(server.Port()));
-            EXPECT_NE(lines.back(), INVALID_SOCKET);
-            return 0;
-        });
-    const int result = player.Wait();
-    if (result == 2)
-        GTEST_SKIP() << "only root can have a network of few ports";
-    EXPECT_EQ(result, 0);
 }

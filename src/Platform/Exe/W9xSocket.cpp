@@ -12,6 +12,7 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <random>
 #include <utility>
 
 namespace
@@ -370,6 +371,24 @@ HWND GetWindow()
         WaitForSingleObject(s_table.ready, INFINITE);
     return Window();
 }
+
+// Another user of the machine may have lines to a server there from every port of the usual address. There are millions of others.
+int Connect(SOCKET socket, const SOCKADDR_IN& server)
+{
+    constexpr uint32_t LOOPBACK = 127, HOSTS = 1 << 24;
+    const auto connectNow = [&] { return connect(socket, reinterpret_cast<const sockaddr*>(&server), sizeof server); };
+    if (connectNow() == 0)
+        return 0;
+    const int error = WSAGetLastError();
+    if (error == WSAEWOULDBLOCK || ntohl(server.sin_addr.s_addr) >> 24 != LOOPBACK)
+        return error;
+    SOCKADDR_IN own = {};
+    own.sin_family = AF_INET;
+    own.sin_addr.s_addr = htonl(LOOPBACK << 24 | (1 + std::random_device()() % (HOSTS - 2)));
+    if (bind(socket, reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0)
+        return error;
+    return connectNow() == 0 ? 0 : WSAGetLastError();
+}
 }     // namespace
 
 int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc notify, uintptr_t connectParameter,
@@ -402,9 +421,9 @@ int W9xSocketConnect(uint32_t* id, const ExeAddress& address, SocketNotifyProc n
         peer.sin_family = AF_INET;
         peer.sin_port = address.port;
         peer.sin_addr.s_addr = address.ip;
-        if (WSAAsyncSelect(handle, window, record->message, FD_READ | FD_WRITE | FD_CONNECT | FD_CLOSE) != 0 ||
-            connect(handle, reinterpret_cast<const sockaddr*>(&peer), sizeof(peer)) != 0)
-            error = WSAGetLastError();
+        const bool isHeard =
+            WSAAsyncSelect(handle, window, record->message, FD_READ | FD_WRITE | FD_CONNECT | FD_CLOSE) == 0;
+        error = isHeard ? Connect(handle, peer) : WSAGetLastError();
     }
     // The system reports only connects that have begun.
     if (error && error != WSAEWOULDBLOCK)

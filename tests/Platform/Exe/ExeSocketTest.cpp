@@ -9,11 +9,14 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdlib>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <string>
 #include <thread>
 
+#include <sched.h>
 #include <unistd.h>
 
 namespace
@@ -335,4 +338,29 @@ TEST_F(ExeSocket, IsRefusedByServersOfOtherUsersOnThisMachine)
     }
     close(news[0]);
     close(news[1]);
+}
+
+// Another user of the machine may keep a line to the player's server from each port that there is.
+TEST_F(ExeSocket, ReachesAServerOfThisMachineThoughAllPortsAreTaken)
+{
+    ChildProcess player(
+        []
+        {
+            constexpr int FORBIDDEN = 2, PORTS = 4;
+            if (unshare(CLONE_NEWNET) != 0 || std::system("ip link set lo up") != 0 ||
+                !(std::ofstream("/proc/sys/net/ipv4/ip_local_port_range")
+                  << "40000 " << 40000 + PORTS - 1 << std::flush))
+                return FORBIDDEN;
+            Peer server(0, 1, 6112);
+            for (uintptr_t line = 0; line <= PORTS; ++line)
+            {
+                Connect(server.Port(), line);
+                EXPECT_TRUE(WaitConnected(line)) << line;
+            }
+            return 0;
+        });
+    const int result = player.Wait();
+    if (result == 2)
+        GTEST_SKIP() << "only root can have a network of few ports";
+    EXPECT_EQ(result, 0);
 }
