@@ -670,6 +670,8 @@ class Kept(unittest.TestCase):
 
     def test_whoever_started_the_realm_hears_that_nothing_is_kept(self):
         """Also where its log says nothing, as that stands on the same full disk, and when somebody has deleted all that is around."""
+        self.folder /= "all"        # in /tmp, another user may take the name at once
+        self.folder.mkdir()
         state = self.folder / "state"
         for hinder in (state / "players.new").mkdir, lambda: shutil.rmtree(self.folder):
             self.assertEqual(self.end_realm(hinder), load_run().LOSES)

@@ -102,6 +102,15 @@ class Play(unittest.TestCase):
             "tools/wine": '[ "${KY_ROOT-}" ] || exit 1\nwhile true; do sleep 0.1; done'})
         self.assertEqual(self.play(folder, "windows", "picture", folder / "picture.png").wait(60), 0)
 
+    def test_wine_begins_anew_after_a_first_start_that_did_not_end(self):
+        folder = self.make({"programs/wineboot": 'mkdir -p "$WINEPREFIX/drive_c/users"\n[ ! -e "$WINEPREFIX/system.reg" ]',
+                            "programs/wine": "", "programs/wineserver": ""})
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        left = folder / "build/windows/wine/system.reg"
+        left.parent.mkdir(parents=True)
+        left.touch()
+        self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
+
     # --- Other users of the machine, who mean harm ---
 
     def test_they_can_not_read_a_password(self):
