@@ -1,6 +1,7 @@
 """What the realm says, in a log that stays small whatever strangers do."""
 
 import contextlib
+import fcntl
 import os
 import stat
 import time
@@ -25,8 +26,11 @@ class Log:
     @staticmethod
     def open_anew(number):
         """Nobody waits for a terminal that stands still, as its user looks back in it, or for a pipe: then lines are lost. It is opened
-        once more for that, or whoever else writes there would lose theirs, too."""
+        once more for that, or whoever else writes there would lose theirs, too. Of a file, what is new stands at its end, also after
+        another program has emptied it."""
         kind = os.fstat(number).st_mode
+        if stat.S_ISREG(kind):
+            fcntl.fcntl(number, fcntl.F_SETFL, fcntl.fcntl(number, fcntl.F_GETFL) | os.O_APPEND)
         if stat.S_ISCHR(kind) or stat.S_ISFIFO(kind):
             own = os.open(f'/proc/self/fd/{number}', os.O_WRONLY | os.O_NOCTTY | os.O_NONBLOCK)
             os.dup2(own, number)

@@ -48,6 +48,15 @@ class Logs(unittest.TestCase):
                 self.assertEqual(numbers, list(range(numbers[0], 500)))
                 self.assertGreater(len(numbers), 40)
 
+    def test_goes_on_at_the_end_of_a_file_that_another_program_has_emptied(self):
+        """As those do that keep logs small: nothing but zeros would stand where the former lines were."""
+        with tempfile.NamedTemporaryFile() as file, open(file.name, "w") as output:
+            written = log.Log(output)
+            print("before", file=written, flush=True)
+            os.truncate(file.name, 0)
+            print("after", file=written, flush=True)
+            self.assertEqual(file.read(), b"after\n")
+
     def test_does_not_wait_for_a_terminal_that_stands_still(self):
         """Nor for a pipe that nobody reads. Others who write there do."""
         for ends in os.openpty(), os.pipe():
