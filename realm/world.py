@@ -834,10 +834,12 @@ class World:
         return 'AuthNamesNotice', status, name, '' if status == FriendStatus.OFFLINE else other.character.name
 
     def tell_friends(self, *names):
-        """To whoever has one of them as a friend: whether they are there now."""
+        """To whoever has one of them as a friend: whether they are there now. Each is looked for once, as that takes longer the more
+        clients there are."""
+        descriptions = {name: self.describe_friend(name) for name in names}
         for client in self.clients:
             for friend in client.account.friends.keys() & names:
-                client.send(*self.describe_friend(friend))
+                client.send(*descriptions[friend])
 
     def ignores(self, name, other):
         """That player, with whichever character."""

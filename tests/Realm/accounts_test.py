@@ -7,7 +7,7 @@ from types import SimpleNamespace
 
 from stage import PROJECT     # it finds the realm, too
 from players import NewCharacter, PlayersTest, Realm
-from authentication import AuthenticationConnection
+from authentication import MOST_CLIENTS, AuthenticationConnection
 from connection import Ended
 from game import GameConnection
 from game_creation import HOUR, NEW_CHARACTERS
@@ -304,6 +304,14 @@ class Accounts(unittest.TestCase):
         for shown in b"first", b"second":
             world.keep_lost(shown, Ticket(self.account, self.account.chosen, world.maps[1], lost_at=1))
         self.assertEqual([*world.tickets], [b"second"])
+
+    def test_an_account_has_few_clients_at_once(self):
+        """All that are there leave when one of them goes on, and each is told to everybody whose friend it is."""
+        world, others = self.client.realm.world, [AuthenticationConnection(self.client.realm, None, unittest.mock.Mock()) for _ in range(9)]
+        for other in others:
+            other.send = unittest.mock.Mock()
+            other.enter(self.account, self.account.characters[0])
+        self.assertEqual([client for client in world.clients if client.account is self.account], others[-MOST_CLIENTS:])
 
     def test_settings_that_nobody_announced_are_refused(self):
         self.assertEqual(self.ask("AuthSettingsPart", 2, b"new"), [("AuthDone", 2, ServerResult.IMPOSSIBLE)])

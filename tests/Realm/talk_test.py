@@ -112,6 +112,19 @@ class Talks(PlayersTest):
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
 
+    async def test_a_friend_is_looked_for_once_however_many_hear_of_them(self):
+        """That takes longer the more clients there are."""
+        world, clients = self.realm.world, [AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(5)]
+        for client in clients:
+            client.enter(Account(), Character("Ada"))
+            client.account.friends["Mira"] = FriendKind.FRIEND
+            client.send = unittest.mock.Mock()
+        with unittest.mock.patch.object(world, "describe_friend", wraps=world.describe_friend) as describe:
+            world.tell_friends("Mira")
+        describe.assert_called_once_with("Mira")
+        for client in clients:
+            client.send.assert_called_once_with(*world.describe_friend("Mira"))
+
     async def test_are_heard_though_the_log_finds_no_room(self):
         full = unittest.mock.Mock(**{f"{name}.side_effect": OSError for name in ("write", "flush", "fileno")})
         with contextlib.redirect_stdout(Log(full)):
