@@ -571,6 +571,8 @@ TEST_F(GmViewTest, OnlyTheOwnPartyIsMet)
     FriendListRemove(FriendListFind(u"Mira")->slot);
     FrDestroy(GmViewGetFrame());
     OpenView();
+    EXPECT_FALSE(FriendListFind(u"Mira")) << "all are looked for once before a picture";
+    ShowFrame(0.1f);
     EXPECT_TRUE(FriendListFind(u"Mira"));
 }
 

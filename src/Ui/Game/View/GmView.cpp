@@ -33,6 +33,7 @@
 #include "Ui/Game/Shared/Agent/GmHeroCommander.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/Game/View/GmParties.h"
 #include "Ui/Game/View/GmScreen.h"
 #include "Ui/Game/View/GmWindowTable.h"
@@ -44,7 +45,7 @@
 
 namespace
 {
-class GmView : public CtlInstance
+class GmView : public GmLate
 {
 public:
     void Create()
@@ -205,9 +206,13 @@ public:
     {
         if (MsCliIsObserving())
             return;
+        SyncHeroes();
+        Later();
+    }
+    void Refresh() override     // each player is looked for among all friends
+    {
         for (const PyCliPlayer& player : PyCliPartyGetPlayers({}))
             Meet(player.player);
-        SyncHeroes();
     }
     void AddPlayer(const PartyPlayerAdded& in)
     {
