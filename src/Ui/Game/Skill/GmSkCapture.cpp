@@ -8,6 +8,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Skill/GmCtlSkList.h"
 #include "Ui/Game/Shared/Skill/GmSkHelpers.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/GameControls/UiControls.h"
 
 namespace
@@ -30,7 +31,7 @@ constexpr FrChild CHILDREN[] = {
     {HELP, nullptr, &CtlTextMlProc, FR_STYLE_ARRANGED},
 };
 
-class SkCapture : public CtlInstance
+class SkCapture : public GmLate
 {
 public:
     void Create(const FrCreateMsg& in);
@@ -42,9 +43,9 @@ public:
             return;
         FrSendMessage(Child(LIST), GmSkListRemoveMsg{{in.skill}});
         FrSendMessage(Child(LIST), GmSkListAddMsg{{in.skill, GM_SK_ENTRY_KNOWN}});
-        Update();
+        Later();
     }
-    void Update();
+    void Refresh() override;
 
     void Capture()
     {
@@ -110,7 +111,7 @@ void SkCapture::Create(const FrCreateMsg& in)
     CtlTextMlSetText(Child(HELP), offer.listA.empty()     ? TEXT_NO_SKILL_TO_CAPTURE
                                   : firstNew != SkillId{} ? TEXT_LEARN_WHICH_SKILL
                                                           : TEXT_ALL_SKILLS_KNOWN);
-    Update();
+    Refresh();
 }
 
 void SkCapture::Arrange(const FrLayoutMsg& in)
@@ -138,7 +139,7 @@ void SkCapture::Arrange(const FrLayoutMsg& in)
 }
 
 // A chapter that the account lacks is named in the button's tip.
-void SkCapture::Update()
+void SkCapture::Refresh()
 {
     const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
     const bool isNew = chosen.skill != SkillId{} && !(chosen.flags & GM_SK_ENTRY_DIMMED);
@@ -157,7 +158,7 @@ constexpr FrRow<SkCapture> ROWS[] = {
     FrOn<FrLayoutMsg, &SkCapture::Arrange>,
     FrFrom<CAPTURE, CtlClicked, &SkCapture::Capture>,
     FrFrom<DECLINE, CtlClicked, &SkCapture::Decline>,
-    FrFrom<LIST, GmSkListChosen, &SkCapture::Update>,
+    FrFrom<LIST, GmSkListChosen, &SkCapture::Refresh>,
     FrHear<SkillLearnt, &SkCapture::Learn>,
     FrHear<SkillCaptureEnded, &SkCapture::Expire>,
 };

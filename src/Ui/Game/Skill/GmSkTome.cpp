@@ -45,7 +45,6 @@ public:
         const auto profession = Str1(GmSkGetProfessionName(m_profession));
         FrSendMessage(list, GmSkListCaptionMsg{m_isElite ? CodedText{TEXT_ELITE_SKILLS_OF_PROFESSION, profession}
                                                          : CodedText{TEXT_SKILLS_OF_PROFESSION_2, profession}});
-        Fill();
         Update();
     }
     void Arrange(const FrLayoutMsg& in)
@@ -87,6 +86,8 @@ public:
     {
         if (m_hasLeft && !ItCliItemIsPlaced(m_item))     // else it was only moved
             Close();
+        else
+            Fill();
     }
 
     // --- The player ---
@@ -130,11 +131,11 @@ constexpr FrRow<SkTome> ROWS[] = {
     FrFrom<CANCEL, CtlClicked, &SkTome::Close>,
     FrFrom<LIST, GmSkListChosen, &SkTome::Update>,
     // what can be learnt
-    FrHear<SkillLearnt, &SkTome::Fill>,
-    FrHear<SkillForgotten, &SkTome::Fill>,
-    FrHear<KnownSkillsReplaced, &SkTome::Fill>,
-    FrHear<SkillUnlocked, &SkTome::Fill>,
-    FrHear<UnlockedSkillsReplaced, &SkTome::Fill>,
+    FrHear<SkillLearnt, &SkTome::Later>,
+    FrHear<SkillForgotten, &SkTome::Later>,
+    FrHear<KnownSkillsReplaced, &SkTome::Later>,
+    FrHear<SkillUnlocked, &SkTome::Later>,
+    FrHear<UnlockedSkillsReplaced, &SkTome::Later>,
     // the tome is of no use any more
     FrHear<ProfessionsChanged, &SkTome::ChangeProfessions>,
     FrHear<ItemLeft, &SkTome::Leave>,

@@ -5,6 +5,7 @@
 #include "Ui/Game/Shared/Skill/GmCtlSkList.h"
 #include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
+#include "Ui/Game/Shared/Window/GmLate.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/GameControls/UiControls.h"
 
@@ -19,7 +20,7 @@ enum : uint32_t
     PRICE
 };
 
-class VnSkills : public CtlInstance
+class VnSkills : public GmLate
 {
 public:
     void Create()
@@ -32,14 +33,14 @@ public:
         const FrameId list = FrCreate(Frame(), {.id = LIST, .proc = &GmCtlSkListProc, .name = u"ListStock"});
         FrSendMessage(list, GmAgentMsg{CharCliPlayerGetAgent()});
         FrSendMessage(list, GmSkListKindMsg{GmSkListKind::LEARN});
-        Update();
+        Refresh();
     }
     void Show(const VnShowMsg& in)
     {
         FrSendMessage(Child(LIST), GmSkListClearMsg{});
         for (const VendorSkill& skill : in.vendor->skills)
             FrSendMessage(Child(LIST), GmSkListAddMsg{{skill.skill, GetFlags(skill)}});
-        Update();
+        Later();
     }
     void Arrange(const FrLayoutMsg& in)
     {
@@ -62,7 +63,8 @@ public:
         GmAwait(Child(LEARN));
         CharCliDialogAnswer(IdNumber(chosen.skill));
     }
-    void Update()
+    // To tell which one is chosen, the list sorts all that it has got since.
+    void Refresh() override
     {
         const GmSkListGetChosenMsg chosen = FrSendMessage(Child(LIST), GmSkListGetChosenMsg{});
         FrEnable(Child(LEARN), chosen.skill != SkillId{} && !(chosen.flags & GM_SK_ENTRY_DIMMED));
@@ -82,7 +84,7 @@ public:
             entry.flags = GM_SK_ENTRY_KNOWN;
             FrSendMessage(list, GmSkListAddMsg{entry});
         }
-        Update();
+        Later();
     }
 
 private:
@@ -98,11 +100,11 @@ constexpr FrRow<VnSkills> ROWS[] = {
     FrOn<VnShowMsg, &VnSkills::Show>,
     FrOn<FrLayoutMsg, &VnSkills::Arrange>,
     FrFrom<LEARN, CtlClicked, &VnSkills::Learn>,
-    FrFrom<LIST, GmSkListChosen, &VnSkills::Update>,
-    FrOn<FrTimerMsg, &VnSkills::Update>,
+    FrFrom<LIST, GmSkListChosen, &VnSkills::Refresh>,
+    FrOn<FrTimerMsg, &VnSkills::Refresh>,
     FrHear<SkillLearnt, &VnSkills::HearLearnt>,
     FrHear<PointCounterChanged, &VnSkills::ShowPrice>,
-    FrHear<VendorRefused, &VnSkills::Update>,
+    FrHear<VendorRefused, &VnSkills::Later>,
 };
 }
 

@@ -13,7 +13,10 @@
 #include "Ui/Game/Skill/GmSkCapture.h"
 #include "Ui/Game/Skill/GmSkPlace.h"
 #include "Ui/Game/Skill/GmSkTome.h"
+#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Game/Vendor/VnSkills.h"
 
+#include <functional>
 #include <numeric>
 
 namespace
@@ -233,14 +236,49 @@ TEST_F(GmSkListTest, ATomeTeachesWhatIsntKnown)
     };
     EXPECT_TRUE(choose(KEEN_GASH));
     m_server.Say(In::KnownSkillAdd{.skill = SkillId(KEEN_GASH), .count = 1});
-    Settle();
+    m_user.Wait(0.1f);
     EXPECT_FALSE(choose(KEEN_GASH));
     EXPECT_TRUE(choose(DRILLED_POSTURE));
     m_server.Say(In::SkillUnlocked{.skill = SkillId(STEADFAST_STRIKE)});
+    m_user.Wait(0.1f);
     Settle();
     EXPECT_EQ(FrSendMessage(list, GmSkListGetChosenMsg{}).skill, SkillId(DRILLED_POSTURE)) << "another one came";
     m_server.Say(In::ProfessionSet{.agent = OWN, .primary = ProfessionId{KNIGHT + 1}});
     EXPECT_FALSE(FrIsValid(m_opened)) << "it is for Knights";
+}
+
+// To tell which one is chosen, a list sorts all that it has.
+TEST_F(GmSkListTest, ListsFollowOnceForAPictureHoweverManySkillsAreLearnt)
+{
+    constexpr uint32_t SKILLS[] = {KEEN_GASH};
+    const VendorSkill lesson{SkillId(KEEN_GASH), false};
+    const VendorShown lessons{.skills = {&lesson, 1}};
+    m_server.Say(In::SkillUnlocked{.skill = SkillId(KEEN_GASH)});
+    const std::function<void()> windows[] = {
+        [&] {
+            Open(GmSkTomeProc, 0, SkillTomeShown{ItemId(3), ProfessionId{KNIGHT}, 0}, {340, 400});
+        },
+        [&] {
+            Open(GmSkCaptureProc, 0, SkillCaptureOffered{.listA = SKILLS}, {380, 440});
+        },
+        [&]
+        {
+            Open(VnSkillsProc, 0, {}, {340, 400});
+            FrSendMessage(m_opened, VnShowMsg{&lessons});
+        }};
+    for (const auto& open : windows)
+    {
+        open();
+        m_user.Wait(0.1f);
+        Settle();
+        const FrameId learn = At(0);
+        EXPECT_TRUE(FrIsEnabled(learn));
+        m_server.Say(In::KnownSkillAdd{.skill = SkillId(KEEN_GASH), .count = 1});
+        EXPECT_TRUE(FrIsEnabled(learn));
+        m_user.Wait(0.1f);
+        EXPECT_FALSE(FrIsEnabled(learn));
+        m_server.Say(In::KnownSkillRemove{.skill = SkillId(KEEN_GASH)});
+    }
 }
 
 TEST_F(GmSkListTest, HoweverManyHadSkillsToCaptureTheChoiceIsSeen)
