@@ -72,6 +72,7 @@ TEST_F(MatchWindowsTest, TheStandingsAreThoseOfTheChosenTournament)
     EXPECT_EQ(m_server.Sent<Out::TournamentAskRound>().tournament, SOMETHING);
     m_server.Say(In::TournamentRoundEntry{.name = u"The First Light", .tag = u"Dawn"});
     m_server.Say(In::TournamentRound{.tournament = SOMETHING, .round = 0});
+    EXPECT_EQ(FrSendMessage(At(u"Standings"), CtlListGetCountMsg{}).count, 0u) << "all are listed once for a picture";
     Turn();
     EXPECT_EQ(FrSendMessage(At(u"Standings"), CtlListGetCountMsg{}).count, 1u);
     m_server.Say(In::TournamentRemove{.tournament = SOMETHING});

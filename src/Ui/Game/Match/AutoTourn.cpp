@@ -42,7 +42,7 @@ public:
     void HearRound(const TournamentRoundChanged& in)
     {
         if (in.tournament == m_chosen)
-            ShowStandings();
+            Later();
     }
 
     // As long as it is open, nobody else needs to offer to show it.
