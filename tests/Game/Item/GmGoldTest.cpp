@@ -53,8 +53,9 @@ protected:
         Settle();
         return drop.answer;
     }
-    std::string Cart() const
+    std::string Cart()
     {
+        m_user.Wait(0.1f);
         std::string all;
         for (uint32_t slot = 0; slot < GM_TRADE_CART_SLOTS; ++slot)
             all += std::to_string(FrSendMessage(At(slot), GmItemImageGetMsg{}).item) + " ";

@@ -171,6 +171,8 @@ TEST_F(TradeTest, WhatIsOfferedCanBeTakenUpUntilItIsSubmitted)
     const ItemId pelts = m_pockets.Add({.quantity = 5});
     Begin(false);
     FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelts, 3}});
+    EXPECT_EQ(FrSendMessage(At(u"CartPlayer", 0u), GmItemImageGetCountMsg{}).count, 0u) << "once for a picture";
+    m_user.Wait(0.1f);
     const auto countTakenUp = [&]
     {
         const FrameId slot = At(u"CartPlayer", 0u);

@@ -182,11 +182,10 @@ public:
     }
     void Refresh() override
     {
-        if (IsPartners())
-            return;
-        for (uint32_t slot = m_count; slot-- > 0;)
+        for (uint32_t slot = IsPartners() ? 0 : m_count; slot-- > 0;)
             if (!CanBeTraded(m_items[slot].item, false))
                 Lose(m_items[slot].item);
+        Show();
     }
     template <typename Event>
     void HearItem(const Event& in)
@@ -196,7 +195,7 @@ public:
             return;
         const bool isThere = CanBeTraded(in.item, false) && m_items[slot].quantity <= ItCliItemGetQuantity(in.item);
         if (IsPartners() || isThere)
-            Show();     // its name, too
+            Later();     // its name, too
         else
             Lose(in.item);
     }
@@ -235,7 +234,7 @@ private:
         if (m_count == GM_TRADE_CART_SLOTS)
             return false;
         m_items[m_count++] = item;
-        Show();
+        Later();
         return true;
     }
     void TakeOut(uint32_t slot, bool tells);
@@ -288,7 +287,7 @@ void TradeCart::TakeOut(uint32_t slot, bool tells)
     const GmTradeItem item = m_items[slot];
     std::shift_left(m_items.begin() + slot, m_items.begin() + m_count, 1);
     --m_count;
-    Show();
+    Later();
     if (tells)
         FrNotifyParent(Frame(), GmTradeCartRemoved{item});
 }
