@@ -6,13 +6,14 @@
 namespace
 {
 // How old the first action may be, in seconds.
-constexpr double LATE = 2;                // before the character hurries
-constexpr double HURRIED = 0.05;          // how old an action is at least that the character skips then
-constexpr double STUCK = 6;               // what it waits for never came
-constexpr double CONGESTED = 5;           // anybody's: everybody hurries
-constexpr double CALM_AT_START = 30;      // as long as much is loaded
-constexpr uint32_t MOST_PASSES = 100;     // of all that waits at an end; servers can let more wait than anybody does
-constexpr uint32_t MOST_NEW = 1000;       // actions of one character in a frame
+constexpr double LATE = 2;                  // before the character hurries
+constexpr double HURRIED = 0.05;            // how old an action is at least that the character skips then
+constexpr double STUCK = 6;                 // what it waits for never came
+constexpr double CONGESTED = 5;             // anybody's: everybody hurries
+constexpr double CALM_AT_START = 30;        // as long as much is loaded
+constexpr uint32_t MOST_PASSES = 100;       // of all that waits at an end; servers can let more wait than anybody does
+constexpr uint32_t MOST_NEW = 1000;         // actions of one character in a frame
+constexpr uint32_t MOST_WAITING = 1000;     // events of one character: what flies may take a minute
 
 struct State
 {
@@ -66,7 +67,7 @@ CharQueue::~CharQueue()
 
 void CharQueue::QueueAction(const CharAction& action)
 {
-    if (!std::holds_alternative<ActAwait>(action) && ++m_new > MOST_NEW)
+    if (++m_new > MOST_NEW)
     {
         s_state.context = nullptr;
         return;
@@ -84,15 +85,18 @@ void CharQueue::QueueEvent(const CharEvent& event)
         // Only the last one counts, and an end doesn't wait.
         for (QueuedEvent& former : m_events)
             if (std::holds_alternative<EvMarker>(former.event))
-                s_state.events.Delete(&former);
+                DeleteEvent(former);
         if (!marker->value)
         {
             Show(event, nullptr);
             return;
         }
     }
+    if (m_waiting >= MOST_WAITING)
+        ShowAll();
     QueuedEvent& queued = *s_state.events.New(*this, event);
     m_events.Append(queued);
+    ++m_waiting;
     if (!s_state.context)
         return;
     queued.cause = s_state.context;
@@ -141,8 +145,20 @@ void CharQueue::ShowOne(QueuedEvent& event)
 {
     const CharEvent shown = event.event;
     const QueuedAction* const cause = event.cause;
-    s_state.events.Delete(&event);
+    DeleteEvent(event);
     Show(shown, cause);
+}
+
+void CharQueue::ShowAll()
+{
+    while (QueuedEvent* event = m_events.First())
+        ShowOne(*event);
+}
+
+void CharQueue::DeleteEvent(QueuedEvent& event)
+{
+    s_state.events.Delete(&event);
+    --m_waiting;
 }
 
 // --- Actions ---
@@ -256,8 +272,7 @@ void CharQueue::FinishActions()
 
 void CharQueue::Reset()
 {
-    while (QueuedEvent* event = m_events.First())
-        ShowOne(*event);
+    ShowAll();
     FlushActions();
 }
 
@@ -352,6 +367,11 @@ class GlobalQueue final : public CharQueue
 public:
     GlobalQueue() : CharQueue(AgentId{}) {}
 
+    void Update()
+    {
+        m_new = 0;
+        ProcessUnboundEvents();
+    }
     void ShowGroundEffect(const EvGroundEffect& effect)
     {
         QueueEvent(effect);
@@ -443,7 +463,7 @@ void AvCharQueueStart()
 void AvCharQueueUpdate()
 {
     if (s_global)
-        s_global->ProcessUnboundEvents();
+        s_global->Update();
     RunProcs();
 }
 

@@ -57,10 +57,13 @@ private:
     void Finish(QueuedAction& action);
     void ShowUpTo(QueuedEvent& last);
     void ShowOne(QueuedEvent& event);
+    void ShowAll();
+    void DeleteEvent(QueuedEvent& event);
 
     List<QueuedAction, &QueuedAction::inQueue> m_actions, m_active;
     uint32_t m_new = 0;     // actions since the last frame
     List<QueuedEvent, &QueuedEvent::inQueue> m_events;
+    uint32_t m_waiting = 0;     // of them
 };
 
 // Flags of EvHealth, besides AvWoundFlags.

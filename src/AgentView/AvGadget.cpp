@@ -18,7 +18,7 @@ constexpr ModelLocationId LOCATION_LAUNCH{34894};
 constexpr uint32_t RENDER_GROUP = 3;
 constexpr float GROUND_RADIUS = 5;
 constexpr size_t MOST_WAITING = 500;     // of one gadget, to be launched
-constinit AvPerSecond s_launched(200);
+constinit AvPerSecond s_launched(200), s_awaited(200);
 
 constexpr uint32_t SELECTABLE = GADGET_KIND_OPENS | GADGET_KIND_TAKES_ITEMS;
 constexpr uint32_t COLOR_RING = 0xFF00FF00, COLOR_FAINT_RING = 0x6000FF00;
@@ -173,8 +173,11 @@ void GadgetView::LaunchNext()
     }
 }
 
+// Each that arrives is looked for among all that are awaited.
 void GadgetView::Await(uint32_t projectile)
 {
+    if (!s_awaited.Take())
+        return;
     AvCharAwaitGlobal(projectile);
     const bool isLaunched = std::ranges::any_of(m_launches, [projectile](const ActLaunch& launch)
                                                 { return launch.projectile == projectile; });

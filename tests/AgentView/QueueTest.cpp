@@ -189,6 +189,13 @@ TEST_F(QueueTest, ServersLetNobodyDoThingsWithoutEnd)
     Do('e');
     Do('.');
     EXPECT_EQ(s_seen, ".e");
+
+    // Nor does more and more wait for one blow.
+    Do('m'), Do('.'), Do('s');
+    s_seen.clear();
+    for (int i = 0; i < MANY; ++i)
+        Do('l');
+    EXPECT_GT(s_seen.size(), size_t{MANY} / 2);
 }
 
 TEST_F(QueueTest, ProceduresRunOnceAtTheEnd)

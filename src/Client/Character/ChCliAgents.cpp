@@ -9,12 +9,14 @@ namespace
 {
 constexpr uint32_t COLOR_IS_SET = 0xFF000000;
 
+constexpr uint32_t PARTIES_MOST = 64;     // with one key: of a team whose players came one by one
+
 // The parties that somebody with this key belongs to know their minions, where one fights.
 void ForPartiesOf(uint32_t partyKey, void (*tell)(PartyId party, AgentId agent), AgentId agent)
 {
     if (MsCliGetInstanceKind() != InstanceKind::FIELD)
         return;
-    for (uint32_t i = 0;; ++i)
+    for (uint32_t i = 0; i < PARTIES_MOST; ++i)
     {
         const PartyId party = MsCliMatchFind(partyKey, i);
         if (party == PartyId{})

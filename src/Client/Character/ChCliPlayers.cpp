@@ -6,6 +6,8 @@
 
 namespace
 {
+constexpr size_t GROUP_MOST = 64;     // in towns, a party; what a server tells of it is told to all
+
 void SetName(CharPlayer& player, const char16_t* name)
 {
     player.plainName = name;
@@ -103,7 +105,8 @@ struct Receiver
     }
     static void On(const In::PlayerLink& in)
     {
-        if (in.linkedPlayer != PlayerId{} && !s_client->players.Find(in.linkedPlayer))
+        const CharPlayer* leader = s_client->players.Find(in.linkedPlayer);
+        if (in.linkedPlayer != PlayerId{} && (!leader || leader->group.members.Count() >= GROUP_MOST))
             return ClientRefuse(in);
         CharPlayer* player = s_client->players.Get(in.player);
         if (!player || player->link == in.linkedPlayer)

@@ -81,8 +81,7 @@ void DropAdrenaline(AgentId agent, SkillBarSlot& slot)
         GamePost(AdrenalineChanged{agent});
 }
 
-// What a skill has got shows when the blow that brought it has landed: once for each gain, in their order. A reset may
-// have forgotten what waits.
+// What skills have got shows when the first blow that brought some has landed. A reset may have forgotten what waits.
 void ShowNextAdrenaline()
 {
     if (!s_client || s_client->skills.adrenalineQueue.IsEmpty())
@@ -297,7 +296,10 @@ struct Receiver
         if (!takesAny)
             return;
         GamePost(AdrenalineGained{in.agent, ADRENALINE_STEP});
-        s_client->skills.adrenalineQueue.Append(in.agent);
+        Array<AgentId>& queue = s_client->skills.adrenalineQueue;
+        if (std::ranges::count(queue, in.agent))
+            return;     // all of it shows with the first blow
+        queue.Append(in.agent);
         AvCharRunWhenIdle(ShowNextAdrenaline);
     }
     static void On(const In::AdrenalineClear& in)

@@ -153,10 +153,11 @@ void SendNext()
 std::vector<uint32_t> ReadManifest(std::span<const uint8_t> bytes)
 {
     constexpr uint8_t WORD_FOLLOWS = 254, DWORD_FOLLOWS = 255;
+    constexpr size_t IDS_MOST = 0xFFFF;     // that it could announce
     ByteReader in(bytes);
     const uint16_t expected = in.U16();
     std::vector<uint32_t> ids;
-    for (uint32_t id = in.U32(); expected && !in.HasFailed();)
+    for (uint32_t id = in.U32(); expected && !in.HasFailed() && ids.size() < IDS_MOST;)
     {
         ids.push_back(id);
         if (!in.Left())

@@ -2,6 +2,7 @@
 #include "Client/ClientRun.h"
 #include "Client/Friend/Friend.h"
 #include "Events/CharEvents.h"
+#include "Events/PartyEvents.h"
 #include "Support/CheckRecorder.h"
 #include "Text/TextNames.h"
 
@@ -319,6 +320,27 @@ TEST_F(ChCliAgents, WhoeverIsListedKeepsRecordsOutOfSight)
     EXPECT_EQ(kept(), (std::vector{PLAYER, HENCHMAN, MINION}));
     Receive(In::PlayerLeave{.player = PlayerId{1}});
     EXPECT_EQ(kept(), (std::vector{HENCHMAN, MINION}));
+}
+
+// A server could hold up the client otherwise, as all of them hear what it tells.
+TEST_F(ChCliAgents, OnlySoManyBelongToAGroup)
+{
+    constexpr uint32_t MANY = 1000;
+    Join(1, 50, u"Ana");
+    for (uint32_t player = 2; player <= MANY; ++player)
+        Receive(In::PlayerLink{.player = PlayerId{player}, .linkedPlayer = PlayerId{1}});
+    const size_t members = s_client->players.Find(PlayerId{1})->group.members.Count();
+    EXPECT_TRUE(members > 0 && members < MANY / 2) << members;
+}
+TEST_F(ChCliAgents, OnlySoManyPartiesKnowAMinion)
+{
+    constexpr uint32_t KEY = 3, MANY = 1000;
+    Enter(static_cast<uint32_t>(InstanceKind::FIELD));
+    for (uint32_t party = 1; party <= MANY; ++party)
+        Receive(In::MatchPartyAdd{.party = PartyId{party}, .partyKey = KEY});
+    Receive(In::MinionAdd{.agent = AgentId{70}, .partyKey = KEY, .definition = 0x20000005});
+    const size_t parties = Events<PartyMinionAdded>().size();
+    EXPECT_TRUE(parties > 0 && parties < MANY / 2) << parties;
 }
 
 TEST(ChCliRelation, FollowsTagsAndFlags)

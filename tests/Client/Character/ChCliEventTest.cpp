@@ -115,6 +115,14 @@ TEST_F(ChCliEvent, WhatABlowBringsWaitsForItButNotForAReset)
     AvCharQueueStart();
     AvCharAwaitGlobal(7);     // the blow
     Events();
+    for (int i = 0; i < 3; ++i)
+        Receive(In::AdrenalineGain{.agent = AGENT, .amount = 5});
+    EXPECT_EQ(Events(), "AdrenalineGained AdrenalineGained AdrenalineGained");
+    AvCharReleaseGlobalAction(7);
+    AvCharQueueUpdate();
+    EXPECT_EQ(Events(), "AdrenalineChanged") << "all of it is shown, and once";
+
+    AvCharAwaitGlobal(7);
     Receive(In::AdrenalineGain{.agent = AGENT, .amount = 5});
     Receive(In::PointCounterAdd{.counter = 1, .amount = 5});
     EXPECT_EQ(Events(), "AdrenalineGained");

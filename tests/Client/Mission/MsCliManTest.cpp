@@ -102,6 +102,17 @@ TEST_F(MsCliMan, PicturesOfSkillsAreListedWhereOneFights)
     Sent<Out::MapFilesDone>();
     Receive(In::ManifestRequest{.kind = ENTER, .map = MAP, .value = 3});
     EXPECT_EQ(s_listed.size(), std::size(files)) << "the list is empty now";
+
+    // Nobody lists hundreds of thousands: they begin with 1, and those after the first 65,535 don't count.
+    s_listed.clear();
+    Receive(In::ManifestBuffer{.buffer = 1});
+    piece.bytes.Assign(std::to_array<uint8_t>({1, 0, 1, 0, 0, 0}));
+    Receive(piece);
+    piece.bytes.Assign(std::array<uint8_t, 1000>());
+    for (int i = 0; i < 100; ++i)
+        Receive(piece);
+    Receive(In::ManifestRequest{.kind = ENTER, .map = MAP, .value = 3});
+    EXPECT_EQ(s_listed, (std::vector<uint32_t>{100, 101, 357}));
 }
 
 // As long as their files are on the way.
