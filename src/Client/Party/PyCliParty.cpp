@@ -8,7 +8,9 @@
 
 namespace
 {
-constexpr size_t MEMBERS_MOST = 1024;     // of each kind
+// Of a party. Windows look at all of them whenever something happens to one.
+constexpr size_t PLAYERS_MOST = 64;
+constexpr size_t MEMBERS_MOST = 256;     // of each other kind
 
 template <typename T, typename Key>
 T* Find(std::vector<T>& records, Key T::*key, Key value)
@@ -39,7 +41,8 @@ void Join(const Message& in, std::vector<Member> PyParty::*members, Key Member::
     const auto [party, isSilent] = FindTarget(in.party);
     if (party && Find(party->*members, key, member.*key))
         return;
-    if (!party || (party->*members).size() >= MEMBERS_MOST)
+    constexpr size_t MOST = std::is_same_v<Member, PyCliPlayer> ? PLAYERS_MOST : MEMBERS_MOST;
+    if (!party || (party->*members).size() >= MOST)
         return ClientRefuse(in);
     (party->*members).push_back(member);
     party->isRosterOld = true;

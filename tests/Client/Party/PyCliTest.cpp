@@ -172,6 +172,14 @@ TEST_F(PyCli, EveryAnswerHasWords)
         EXPECT_TRUE(TextIsCoded(PyCliGetResultText(code))) << code;
 }
 
+// With each message about the party, a server could hold up the client otherwise.
+TEST_F(PyCli, OnlySoManyPlayersAreInAParty)
+{
+    for (uint32_t player = 10; player < 1000; ++player)
+        Receive(In::PartyPlayerAdd{.party = OWN, .player = PlayerId{player}});
+    EXPECT_EQ(PyCliPartyGetPlayers(OWN).size(), 64u);
+}
+
 // The window looks at all of them whenever one changes.
 TEST_F(PyCli, SearchHasAThousandEntriesAtMost)
 {
