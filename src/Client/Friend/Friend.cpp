@@ -20,7 +20,8 @@ constexpr uint32_t HANDLER_PRIORITY = 1;     // before those who list the friend
 SlotTable<FriendEntry, ENTRIES_MOST> s_entries;
 FriendStatus s_ownStatus = FriendStatus::OFFLINE;     // until somebody is played
 
-// Lists of people whom the player met; the server doesn't know them.
+// Lists of people whom the player met; the server doesn't know them. They leave room for those whom it does.
+constexpr uint32_t KEPT_MOST = 1024;     // on each
 bool IsKeptHere(FriendKind kind)
 {
     return kind == FriendKind::MET || kind == FriendKind::TRADED;
@@ -161,7 +162,7 @@ void FriendListAdd(const char16_t* character, const char16_t* name, FriendKind k
         return;
     if (!IsKeptHere(kind))
         GcRequestFriendByNames(character, name, FriendKindToWire(kind));
-    else if (!FriendListFind(name))
+    else if (!FriendListFind(name) && FriendListCount(kind) < KEPT_MOST)
         Add(kind, FriendStatus::ONLINE, name, character);
 }
 

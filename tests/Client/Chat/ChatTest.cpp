@@ -209,6 +209,22 @@ TEST_F(Chat, PeopleWhomOneMetAreKeptHere)
     EXPECT_EQ(std::u16string(added->name), u"Mira");
 }
 
+// A game server can let the player trade with anybody, as often as it likes.
+TEST_F(Chat, PeopleWhomOneMetLeaveRoomForOthers)
+{
+    Do(
+        []
+        {
+            for (const FriendKind kind : {FriendKind::MET, FriendKind::TRADED})
+                for (uint32_t i = 0; i < 5000; ++i)
+                    FriendListAdd(u"Somebody", (u"Somebody " + Line(i)).c_str(), kind);
+            Heard::Take<FriendAdded>();
+        });
+    server.Send(In::AuthFriend{.listKind = 2, .name = u"Troll"});
+    Hear<FriendAdded>();
+    Do([] { EXPECT_TRUE(FriendIsIgnored(u"Troll")); });
+}
+
 TEST_F(Chat, WhispersOfferTheirSender)
 {
     Do(CtNameListEnable);
