@@ -106,3 +106,9 @@ void CompositeSkinCacheAdd(uint32_t definition, HGrTexture skin)
 {
     Caches().skins[definition].reset(HandleDuplicate(skin));
 }
+
+bool CompositeSkinCacheHasRoom()
+{
+    constexpr size_t MOST = 256;     // more than any place has
+    return Caches().skins.size() < MOST;
+}

@@ -138,6 +138,7 @@ void CompositeCachesFlush();
 
 HGrTexture CompositeSkinCacheFind(uint32_t definition);     // recoloured skins of creatures; null for unknown ones
 void CompositeSkinCacheAdd(uint32_t definition, HGrTexture skin);
+bool CompositeSkinCacheHasRoom();     // else a creature has its model's own one
 
 // --- CpsComponent: geometry and textures of one part of a player's body, or of what covers it ---
 

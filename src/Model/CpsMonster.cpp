@@ -97,6 +97,8 @@ HModel CompositeMonsterModelCreate(AgentId agent, uint32_t definition, const Vec
         g_modelServices.getDefinition ? g_modelServices.getDefinition(definition) : ModelCharacter{};
     Owned<HGrTexture> skin(CompositeSkinCacheFind(definition));
     const bool isKnown = skin != nullptr;
+    if (!isKnown && !CompositeSkinCacheHasRoom())
+        return CompositeNpcModelBuild(agent, character.modelFile, position, {});
     if (!skin && character.skinFile != FILE_ID_NONE)
         skin.reset(GrTextureLoad(character.skinFile, GR_TEX_MODIFIABLE));
     const HModel model = CompositeNpcModelBuild(agent, character.modelFile, position, {skin.get()});

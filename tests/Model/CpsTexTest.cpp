@@ -99,6 +99,22 @@ TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
     EXPECT_TRUE(usual);
 }
 
+// A server can name another kind of creature without end.
+TEST_F(CompositeFiles, SkinsOfCreaturesDontFillTheMemory)
+{
+    constexpr uint32_t KINDS = 2000;
+    WriteTexture(CLOTH, {4, 4}, 100);
+    g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{SKELETON_FILE, CLOTH}; };
+    const auto wolf = CompositeCreateMonster(AgentId{1}, 0, {});     // without anybody, all of them go
+    for (uint32_t kind = 1; kind < KINDS; ++kind)
+        CompositeCreateMonster(AgentId{2}, kind, {});
+    uint32_t kept = 0;
+    for (uint32_t kind = 0; kind < KINDS; ++kind)
+        kept += Owned<HGrTexture>(CompositeSkinCacheFind(kind)) != nullptr;
+    EXPECT_GT(kept, 100u);
+    EXPECT_LT(kept, 500u);
+}
+
 // A server colours creatures and sets their size; 0 is the natural one.
 TEST_F(CompositeFiles, CreaturesHaveTheirSize)
 {
