@@ -138,8 +138,8 @@ void CharView::RebuildModel()
     CompositeMade<HComposite> made;
     isPerson = false;
     if (wears || player != PlayerId{})
-        if (auto person =
-                CompositePlayerCreate(0, Resolution(), wears ? wears->appearance : Definition().appearance, position);
+        if (auto person = CompositePlayerCreate(isOwn ? 0u : uint32_t{COMPOSITE_ONE_OF_MANY}, Resolution(),
+                                                wears ? wears->appearance : Definition().appearance, position);
             person.composite)
         {
             isPerson = true;

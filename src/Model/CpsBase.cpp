@@ -107,11 +107,17 @@ void CIComposite::Queue()
     GetLists().pending.Append(*this);
 }
 
+// A crowd comes in several frames: each takes long to paint, and to hand to the device.
 void CompositeProcessPending()
 {
+    constexpr uint32_t MOST = 64;
+    uint32_t done = 0;
     for (CIComposite& composite : CIComposite::GetLists().pending)
-        if (composite.Update())
+        if (done < MOST && composite.Update())
+        {
             composite.m_pending.Unlink();
+            ++done;
+        }
 }
 
 void CompositeRefreshItem(ItemId item)

@@ -261,6 +261,7 @@ public:
     static bool HasBodies();
     static CICompositePlayer* Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                    const Vec3& position);
+    ~CICompositePlayer() override { --s_count; }
 
     uint32_t GetItemClassFlags(uint32_t slot) const override;
     bool Update() override;
@@ -319,9 +320,12 @@ private:
     void PaintEmblem();
     void ComposeTextures();
 
+    static inline uint32_t s_count = 0;     // of all
+
     const Body m_body;
     const CompositeResolution m_resolution;
     const bool m_onlyLoadedItems;
+    bool m_isSeen = true;
     uint32_t m_appearance;
     std::array<Component, COMPOSITE_COMPONENTS> m_components;
     std::optional<Emblem> m_newEmblem;     // the last one is painted, however many came since the last frame

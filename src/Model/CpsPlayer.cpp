@@ -231,6 +231,7 @@ CICompositePlayer::CICompositePlayer(const Body& body, CompositeResolution resol
     : m_body(body), m_resolution(resolution), m_onlyLoadedItems(onlyLoadedItems), m_appearance(appearance),
       m_geometryDirty(ALL_COMPONENTS), m_texturesDirty(ALL_COMPONENTS)
 {
+    ++s_count;
 }
 
 bool CICompositePlayer::HasBodies()
@@ -243,6 +244,12 @@ bool CICompositePlayer::HasBodies()
 CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                            const Vec3& position)
 {
+    // Each has textures of its own, which take long to paint and fill the memory. No place has as many people as are seen.
+    constexpr uint32_t MOST_DETAILED = 128, MOST_SEEN = 512;
+    const uint32_t others = flags & COMPOSITE_ONE_OF_MANY ? s_count : 0;
+    if (others >= MOST_DETAILED)
+        resolution = CompositeResolution::HALF;
+
     const CompositeList skeletons =
         flags & COMPOSITE_OTHER_SKELETON ? COMPOSITE_LIST_OTHER_SKELETON : COMPOSITE_LIST_SKELETON;
     const std::optional<Body> body = CompositePlayerFindAssets(skeletons, appearance);
@@ -252,6 +259,7 @@ CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution r
         return nullptr;
     }
     auto* composite = new CICompositePlayer(*body, resolution, appearance, flags & COMPOSITE_LOADED_ITEMS);
+    composite->m_isSeen = others < MOST_SEEN;
     composite->m_model.reset(CompositePlayerBuildModel(
         CompositePlayerGetSkeleton(skeletons, *body), resolution, position,
         MODEL_WRAPPED_LIGHT | (flags & COMPOSITE_FULL_DETAIL ? uint32_t{MODEL_FULL_DETAIL} : 0)));
@@ -529,6 +537,8 @@ void CICompositePlayer::ClearEmblem()
 
 bool CICompositePlayer::Update()
 {
+    if (!m_isSeen)
+        return true;
     bool isWaiting = !CIComposite::Update();
     for (uint32_t index = 0; index < COMPOSITE_COMPONENTS; ++index)
         if (Component& component = m_components[index]; component.isWaiting)

@@ -99,6 +99,43 @@ TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
     EXPECT_TRUE(usual);
 }
 
+// Each has textures of its own, which fill the memory, and keep a picture waiting.
+TEST_F(CompositeFiles, CrowdsAreLessDetailedAndComeOneAfterTheOther)
+{
+    constexpr size_t PEOPLE = 200, CROWD = 700;
+    WriteTexture(CLOTH, {512, 256}, 200);
+    WriteTexture(FileId{IdNumber(CLOTH) + 1}, {256, 128}, 100);     // with half the detail
+    const auto dress = [](uint32_t flags)
+    {
+        auto made = CompositePlayerCreate(flags, CompositeResolution::FULL,
+                                          CharDataMakeField(APPEARANCE_PROFESSION, KNIGHT), {});
+        CompositePlayerSetItem(made.composite.get(), ITEM_CHEST, 0, 1);
+        return std::move(made.composite);
+    };
+    std::vector<Owned<HCompositePlayer>> people;
+    while (people.size() < PEOPLE)
+        people.push_back(dress(COMPOSITE_ONE_OF_MANY));
+    const auto countShown = [&]
+    { return std::ranges::count_if(people, [](const auto& somebody) { return !Shown(somebody.get()).empty(); }); };
+    CompositeProcessPending();
+    EXPECT_GT(countShown(), 0);
+    EXPECT_LT(countShown(), 100);
+
+    const Owned<HCompositePlayer> player = dress(0);
+    for (uint32_t frame = 0; frame < 10; ++frame)
+        CompositeProcessPending();
+    EXPECT_EQ(countShown(), PEOPLE);
+    EXPECT_NEAR(AlphaAt(people.front().get(), 20, 20), 200, 3);
+    EXPECT_NEAR(AlphaAt(people.back().get(), 20, 20), 100, 3);
+    EXPECT_NEAR(AlphaAt(player.get(), 20, 20), 200, 3);
+
+    while (people.size() < CROWD)
+        people.push_back(dress(COMPOSITE_ONE_OF_MANY));
+    for (uint32_t frame = 0; frame < 20; ++frame)
+        CompositeProcessPending();
+    EXPECT_LT(countShown(), 600);
+}
+
 // A server can name another kind of creature without end.
 TEST_F(CompositeFiles, SkinsOfCreaturesDontFillTheMemory)
 {
