@@ -103,8 +103,8 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder, "windows", "picture", folder / "picture.png").wait(60), 0)
 
     def test_wine_begins_anew_after_a_first_start_that_did_not_end(self):
-        folder = self.make({"programs/wineboot": 'mkdir -p "$WINEPREFIX/drive_c/users"\n[ ! -e "$WINEPREFIX/system.reg" ]',
-                            "programs/wine": "", "programs/wineserver": ""})
+        folder = self.make({"programs/wineboot": 'cd "$WINEPREFIX"\nmkdir -p drive_c/users\n[ ! -e system.reg ] && [ -e wineserver ]',
+                            "programs/wine": "", "programs/wineserver": 'touch "$WINEPREFIX/wineserver"'})
         shutil.copy(PROJECT / "tools/wine", folder / "tools")
         left = folder / "build/windows/wine/system.reg"
         left.parent.mkdir(parents=True)
