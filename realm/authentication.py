@@ -26,7 +26,7 @@ NEW_ACCOUNTS = 100                  # that one address, or another user of this 
 MOST_ACCOUNTS = 2000                # that there may be at all: the realm writes them each minute
 FREE_TRIES, LONGEST_WAIT = 5, 20    # wrong passwords for one account from one address; for each other, so many seconds more, at most,
 FORGETS, MOST_TRIED = 600, 10000    # until there was none for so long. So many accounts and addresses are known at once
-MOST_CLIENTS = 3                    # that are logged in to an account: each that leaves is told to all friends. The first one makes room
+MOST_CLIENTS = 3                    # of an account, as each that leaves is told to all friends. One more logs out the first
 MOST_FRIENDS = 100                  # on the lists of each
 MOST_SETTINGS = 1024                # bytes, as many as a client hears when it logs in
 MAY_WAIT = {FriendStatus.AWAY: TEXT_IS_AWAY, FriendStatus.BUSY: TEXT_IS_BUSY}         # what whoever whispers to them is told
@@ -63,6 +63,7 @@ class AuthenticationConnection(MessageConnection):
         self.leave()
         others = [client for client in self.realm.world.clients if client.account is account]
         if len(others) >= MOST_CLIENTS:
+            others[0].log(f'{account.name} is logged out here: {MOST_CLIENTS} others came later')
             others[0].leave()
         self.account, self.character = account, character
         account.played = character.name if character else account.played

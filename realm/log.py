@@ -52,7 +52,6 @@ class Log:
             written.seek(-MOST_SIZE // 2, os.SEEK_END)
             newer = written.read()
         os.ftruncate(file, 0)
-        os.lseek(file, 0, os.SEEK_SET)
         self.file.buffer.write(newer[newer.find(b'\n') + 1:])
         self.file.flush()
 

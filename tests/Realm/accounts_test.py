@@ -307,7 +307,7 @@ class Accounts(unittest.TestCase):
 
     def test_an_account_has_few_clients_at_once(self):
         """All that are there leave when one of them goes on, and each is told to everybody whose friend it is."""
-        world, others = self.client.realm.world, [AuthenticationConnection(self.client.realm, None, unittest.mock.Mock()) for _ in range(9)]
+        world, others = self.client.realm.world, [AuthenticationConnection(self.client.realm, None, self.client.writer) for _ in range(9)]
         for other in others:
             other.send = unittest.mock.Mock()
             other.enter(self.account, self.account.characters[0])
