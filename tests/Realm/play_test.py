@@ -151,6 +151,12 @@ class Play(unittest.TestCase):
                 self.assertEqual(player.returncode, 0)
                 self.assertIn("two words", (folder / "told").read_text().splitlines())
 
+    def test_nobody_hears_of_a_network_that_the_system_does_not_allow(self):
+        folder = self.make_client(**{"tools/alone": 'exec "$@"', "programs/python3": "echo"})
+        player = self.play(folder, stderr=subprocess.PIPE, text=True)
+        self.assertRegex(player.communicate(timeout=60)[1], "^Another program has port 6112")
+        self.assertEqual(player.returncode, 1)
+
     def test_they_can_not_have_a_folder_of_the_player_locked(self):
         """Which the client needs."""
         folder = self.make_client(**{
