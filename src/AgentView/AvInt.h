@@ -119,7 +119,8 @@ public:
     uint32_t flags = 0;
     Owned<HModel> model;
     Vec3 position;
-    float reach = 0;     // of all that can be met of it, as it was drawn last
+    float reach = 0;            // of all that can be met of it, as it was drawn last
+    uint32_t triangles = 0;     // then
     uint32_t plane = 0;
     Vec2 facing = {1, 0};
     float scale = 1;

@@ -6,6 +6,7 @@
 #include "Engine/Map/MapVis.h"
 #include "Graphics/Core/GrDev.h"
 #include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrModelList.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelPick.h"
@@ -19,6 +20,10 @@ constexpr uint32_t CELL_FACTOR = 8;
 constexpr float CELL_SIZE = CELL_FACTOR * 96;
 constexpr uint32_t VIS_LEVEL = 2;     // whose cells are as large
 constexpr int32_t VISIBLE_CELLS = static_cast<int32_t>(AV_RANGE / CELL_SIZE);
+
+// Agents in each picture. Large fights have a few hundred; a server may put 4,096 in one place, which take seconds to draw.
+constexpr size_t MOST_SEEN = 1024;
+constexpr size_t MOST_TRIANGLES = 1 << 21;     // of them together
 
 // --- Picking ---
 constexpr float PENALTY = 200;          // units
@@ -85,6 +90,35 @@ void FindVisible()
                                 tag.entry->markers[view] = pass;
 }
 
+// Whoever stands among more than can be drawn sees those around him.
+void KeepNearest()
+{
+    std::vector<IAgentView*> seen;
+    size_t triangles = 0;
+    for (auto* list : {&s_state->characters, &s_state->others})
+        for (IAgentView& view : *list)
+            if (AvManagerIsVisible(view))
+            {
+                seen.push_back(&view);
+                triangles += view.triangles;
+            }
+    if (seen.size() <= MOST_SEEN && triangles <= MOST_TRIANGLES)
+        return;
+    const auto distance = [](const IAgentView* view)
+    { return view->agent == s_state->viewAgent ? 0 : Vec3LengthSquared(view->position - s_state->camera.eye); };
+    std::ranges::sort(seen, {}, distance);
+    size_t left = MOST_SEEN, trianglesLeft = MOST_TRIANGLES;
+    for (IAgentView* view : seen)
+        if (left > 0 && view->triangles <= trianglesLeft)
+        {
+            --left;
+            trianglesLeft -= view->triangles;
+        }
+        else
+            for (int32_t& marker : view->place.markers)
+                marker = s_state->pass - 1;
+}
+
 // Until the next frame, which mostly has the same ones, since they are drawn later.
 void KeepModels(std::span<const HGrModel> models)
 {
@@ -100,9 +134,12 @@ void Collect(IAgentView& view, std::vector<HGrModel>& models, float seconds)
 {
     view.flags &= ~AV_DRAWN;
     const bool isVisible = AvManagerIsVisible(view);
+    const size_t before = models.size();
     view.CollectModels(!isVisible, seconds, models);
-    if (isVisible)
-        view.NoteReach();
+    if (!isVisible)
+        return;
+    view.triangles = GrModelsCountTriangles(std::span(models).subspan(before));
+    view.NoteReach();
 }
 
 CharView* ViewAgentView()
@@ -214,6 +251,7 @@ AvCollected AvManagerCollectModels(std::vector<HGrModel>& models, float seconds)
     AvCharAdvanceBob(seconds);
     const size_t first = models.size();
     FindVisible();
+    KeepNearest();
     if (!s_state->characters.IsEmpty())
     {
         // Their pieces and shadows may be drawn on the way, which changes what is set here.

@@ -137,6 +137,24 @@ TEST_F(AvTest, PicksWhatIsUnderTheMouse)
     EXPECT_EQ(AvPickAgent(ANY, {0, 0}), LATER);
 }
 
+TEST_F(AvTest, DrawsTheNearestOfThousands)
+{
+    constexpr uint32_t MOST = 1024, FIRST = 100;
+    const Rect map = MapGetRect();
+    const Vec2 middle = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2};
+    AgSetMapBounds(map);
+    const IAgentView& own = Add(AGENT, {middle.x, middle.y + 1200});
+    const IAgentView& far = Add(OTHER, {middle.x, middle.y + 1100});
+    for (uint32_t i = 0; i < MOST - 1; ++i)
+        Add(AgentId{FIRST + i}, {middle.x, middle.y + 1000});
+    AvSetCamera({middle.x, middle.y, 0}, {middle.x, middle.y + 100, 0});
+    AvManagerSetViewAgent(AGENT);
+    std::vector<HGrModel> models;
+    EXPECT_EQ(AvCollectModels(models, 0.01f).count, MOST);
+    EXPECT_TRUE(AvManagerIsVisible(own)) << "wherever it stands";
+    EXPECT_FALSE(AvManagerIsVisible(far));
+}
+
 // A picture that stands for a far model is larger than that, but not all machines draw any.
 TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
 {
