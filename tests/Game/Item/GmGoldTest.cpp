@@ -172,3 +172,15 @@ TEST_F(GmGoldTest, ACartHoldsWhatIsOffered)
     FrSendMessage(m_opened, GmTradeCartVeilMsg{true});
     EXPECT_EQ(Drop(third), GM_DRAG_REFUSED);
 }
+
+TEST_F(GmGoldTest, WhoeverTakesSomethingOutOfACartMeansWhatIsShownThere)
+{
+    const ItemId first = Create(11), second = Create(12), third = Create(13);
+    Open(GmTradeCartProc);
+    for (const ItemId item : {first, second, third})
+        Drop(item);
+    EXPECT_EQ(Cart(), "11 12 13 0 0 0 0 ");
+    FrSendMessage(m_opened, GmTradeCartRefusedMsg{first});
+    m_user.DoubleClick(At(1));
+    EXPECT_EQ(Cart(), "13 0 0 0 0 0 0 ");
+}

@@ -29,7 +29,7 @@ bool CanBeTraded(ItemId item, bool isBag)
 
 FR_MESSAGE(6, CartAsked, ItemId item; bool isTaken;);     // would the cart take it?
 FR_MESSAGE(7, CartDropped, ItemId item;);
-FR_MESSAGE(8, CartEmptied);     // the player has taken the item out
+FR_MESSAGE(8, CartEmptied, ItemId item;);     // the player has taken it out; another one may lie there by now
 FR_MESSAGE(9, CartTouched, bool isVeiled;);
 
 class CartSlot : public CtlInstance
@@ -45,7 +45,7 @@ public:
         if (FrNotifyParent(Frame(), CartTouched{}).isVeiled)
             return;
         if (in.isDouble && in.button == OsMouseButton::LEFT)
-            FrNotifyParent(Frame(), CartEmptied{});
+            FrNotifyParent(Frame(), CartEmptied{ItemId{FrSendMessage(Frame(), GmItemImageGetMsg{}).item}});
         else
             m_drag.Press(in);
     }
@@ -70,7 +70,7 @@ public:
         m_drag.End(Frame());
         UpdateLook();
         if (in.answer == GM_DRAG_TAKEN)
-            FrNotifyParent(Frame(), CartEmptied{});
+            FrNotifyParent(Frame(), CartEmptied{in.As<GmDragTradeItem>()->item});
     }
 
     void DragOver(FrDragOverMsg& in) const
@@ -167,8 +167,8 @@ public:
             touched->isVeiled = m_isVeiled;
         else if (const auto* dropped = in.As<CartDropped>())
             Add(dropped->item);
-        else if (in.As<CartEmptied>() && !m_isVeiled && !m_isLocked && in.child < m_count)
-            TakeOut(in.child, true);
+        else if (const auto* emptied = in.As<CartEmptied>(); emptied && !m_isVeiled)
+            Lose(emptied->item);
     }
     void HearSplit(const GmItemSplitDone& in) { AddByPlayer({in.item, in.quantity}); }
 
@@ -259,7 +259,6 @@ void TradeCart::Create()
                            .parameter = GmItemImageParam{.flags = GM_ITEM_COUNT}});
     FrIgnoreMouse(FrCreate(Frame(), {.id = SUMMARY, .proc = &CtlTextMlProc, .style = FR_STYLE_ARRANGED}));
     SetVeil({IsPartners()});
-    Show();
 }
 
 void TradeCart::SetVeil(const GmTradeCartVeilMsg& in)
