@@ -12,6 +12,7 @@
 #include "Ui/Game/Match/ObserveSelect.h"
 #include "Ui/Game/Match/ScoreChart.h"
 #include "Ui/Game/Mission/GmMissionStatus.h"
+#include "Ui/Game/Mission/ScoreBox.h"
 
 namespace
 {
@@ -31,6 +32,16 @@ protected:
         CtlListSelect(list, FrSendMessage(list, CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = value}}).row);
     }
 };
+
+// Over a window, tells how often its timers come.
+class Ticks : public CtlInstance
+{
+public:
+    void Count() { ++s_count; }
+    static inline uint32_t s_count;
+};
+constexpr FrRow<Ticks> TICK_ROWS[] = {FrOn<FrTimerMsg, &Ticks::Count>};
+constinit const FrClass TICKS = {.rows = TICK_ROWS};
 }
 
 TEST_F(MatchWindowsTest, AMatchThatHasEndedCannotBeWatched)
@@ -214,4 +225,29 @@ TEST_F(MatchWindowsTest, ATournamentIsOfferedToWhoeverDoesNotSeeItYet)
     EXPECT_FALSE(isOffered());
     FrDestroy(window);
     EXPECT_TRUE(FrIsEnabled(At(TOURNAMENT, SHOW)));
+}
+
+// Each change would begin a timer that is set anew for ever.
+TEST_F(MatchWindowsTest, HoweverOftenThereIsNewsTimeIsToldOnce)
+{
+    constexpr uint32_t TIMER = 2, MOST_IN_A_SECOND = 4;
+    const auto tell = [&]
+    {
+        m_server.Say(In::TournamentsBegin{});
+        m_server.Say(In::TournamentAdd{.data = {.tournament = CUP}});
+        m_server.Say(In::TournamentsCommit{});
+        m_server.Say(In::ScoreSet{.a = TIMER, .b = 60'000});
+        m_user.Wait(0.1f);
+    };
+    for (const FrClass* window : {&AutoTournProc, &ScoreBoxProc})
+    {
+        Open(*window, 0, {}, {476, 390});
+        FrHandlerPush(m_opened, &TICKS);
+        for (int i = 0; i < 20; ++i)
+            tell();
+        Ticks::s_count = 0;
+        m_user.Wait(1);
+        EXPECT_GT(Ticks::s_count, 0u);
+        EXPECT_LE(Ticks::s_count, MOST_IN_A_SECOND);
+    }
 }

@@ -97,6 +97,7 @@ void AutoTourn::Refresh()
     CtlListSelect(Child(TOURNAMENTS),
                   FrSendMessage(Child(TOURNAMENTS), CtlListFindMsg{{.fields = CTL_LIST_VALUE, .value = m_chosen}}).row);
     ShowStandings();
+    FrTimerKill(Frame(), 0);
     if (MsCliTournGetCount())
         FrTimerSet(Frame(), 0, SECOND);     // time goes by
 }

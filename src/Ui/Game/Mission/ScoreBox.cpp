@@ -52,6 +52,7 @@ public:
             CtlTextSetText(Child(LINES), CodedText(m_shown.c_str()));
             FrUpdateRect(Frame());
         }
+        FrTimerKill(Frame(), TIMER);
         if (hasTimer)
             FrTimerSet(Frame(), TIMER, STEP);
     }
