@@ -107,17 +107,22 @@ void CIComposite::Queue()
     GetLists().pending.Append(*this);
 }
 
-// A crowd comes in several frames: each takes long to paint, and to hand to the device.
+// A crowd comes in several frames: each takes long to paint, and to hand to the device. Who waits for files is looked at again
+// after the others.
 void CompositeProcessPending()
 {
     constexpr uint32_t MOST = 64;
-    uint32_t done = 0;
-    for (CIComposite& composite : CIComposite::GetLists().pending)
-        if (done < MOST && composite.Update())
-        {
+    auto& pending = CIComposite::GetLists().pending;
+    List<CIComposite, &CIComposite::m_pending> waiting;
+    for (uint32_t i = 0; i < MOST && !pending.IsEmpty(); ++i)
+    {
+        CIComposite& composite = *pending.First();
+        if (composite.Update())
             composite.m_pending.Unlink();
-            ++done;
-        }
+        else
+            waiting.Append(composite);
+    }
+    pending.Splice(nullptr, waiting);
 }
 
 void CompositeRefreshItem(ItemId item)

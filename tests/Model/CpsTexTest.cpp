@@ -103,7 +103,6 @@ TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
 TEST_F(CompositeFiles, CrowdsAreLessDetailedAndComeOneAfterTheOther)
 {
     constexpr size_t PEOPLE = 200, CROWD = 700;
-    WriteTexture(CLOTH, {512, 256}, 200);
     WriteTexture(FileId{IdNumber(CLOTH) + 1}, {256, 128}, 100);     // with half the detail
     const auto dress = [](uint32_t flags)
     {
@@ -119,8 +118,9 @@ TEST_F(CompositeFiles, CrowdsAreLessDetailedAndComeOneAfterTheOther)
     { return std::ranges::count_if(people, [](const auto& somebody) { return !Shown(somebody.get()).empty(); }); };
     CompositeProcessPending();
     EXPECT_GT(countShown(), 0);
-    EXPECT_LT(countShown(), 100);
+    EXPECT_LT(countShown(), 100) << "also as long as files are on the way";
 
+    WriteTexture(CLOTH, {512, 256}, 200);
     const Owned<HCompositePlayer> player = dress(0);
     for (uint32_t frame = 0; frame < 10; ++frame)
         CompositeProcessPending();
