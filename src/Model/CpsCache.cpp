@@ -1,5 +1,6 @@
 #include "Base/rtl/Log.h"
 #include "Graphics/Image/GrImage.h"
+#include "Graphics/Image/ImgCalc.h"
 #include "Model/CpsInt.h"
 
 #include <bit>
@@ -7,10 +8,15 @@
 
 namespace
 {
+// What enlarged textures may take together, without their smaller levels: as much as those of a hundred people who all wear
+// something else. A file can name any number of clothes whose own textures never come.
+constexpr uint64_t MOST_ENLARGED_BYTES = 64 << 20;
+
 struct Cached
 {
     Owned<HGrTexture> texture;
-    bool isSubstitute;
+    bool isSubstitute = false;
+    uint64_t enlargedBytes = 0;
 
     CompositeCached Share() const { return {Owned<HGrTexture>(HandleDuplicate(texture.get())), isSubstitute}; }
 };
@@ -18,6 +24,7 @@ struct State
 {
     std::map<std::pair<FileId, bool>, Cached> textures;     // by file, and whether half its size is meant
     std::map<uint32_t, Owned<HGrTexture>> skins;            // by definition
+    uint64_t enlargedBytes = 0;
 };
 State& Caches()
 {
@@ -38,25 +45,31 @@ bool IsHalf(ImgSize size)
     return fits(size.width) && fits(size.height);
 }
 
-// Twice as large as a file, whose own pixels become the lower levels. Null without a file that can be enlarged.
-HGrTexture CompositeTextureSynthesize(FileId halfFile)
+// Twice as large as a file, whose own pixels become the lower levels. No texture without a file that can be enlarged, or without
+// room for it.
+Cached CompositeTextureSynthesize(FileId halfFile)
 {
     if (!FileArchiveFindStream(nullptr, halfFile, 0))
-        return nullptr;
+        return {};
     ImgView half;
     const FileContent content(halfFile);
-    if (!GrImageDecode(content.Bytes(), half, GrImageWant::NOTHING) || !IsHalf(half.size) ||
-        !GrImageDecode(content.Bytes(), half))
-        return nullptr;
+    if (!GrImageDecode(content.Bytes(), half, GrImageWant::NOTHING) || !IsHalf(half.size))
+        return {};
+    if (Caches().enlargedBytes > MOST_ENLARGED_BYTES)
+        return {nullptr, true};
+    if (!GrImageDecode(content.Bytes(), half))
+        return {};
     const ImgSize size = {half.size.width * 2, half.size.height * 2};
     const ImgView full = {GrImageAlloc(half.format, size, half.levelCount + 1), nullptr, half.format, size,
                           half.levelCount + 1};
     GrImageResize(full, half, GR_IMAGE_FILTER_CRISP);
     GrImageBlt({full.levels + 1, nullptr, half.format, half.size, half.levelCount}, half, half.levelCount);
-    const HGrTexture texture = GrTextureCreate(full, GR_TEX_MODIFIABLE);
+    Cached made = {Owned<HGrTexture>(GrTextureCreate(full, GR_TEX_MODIFIABLE)), true,
+                   ImgCalcLevelBytes(full.format, size, 0)};
     GrImageFree(full.levels);
     GrImageFree(half.levels);
-    return texture;
+    Caches().enlargedBytes += made.enlargedBytes;
+    return made;
 }
 }
 
@@ -72,15 +85,14 @@ CompositeCached CompositeTextureCacheGet(FileId file, uint32_t flags)
     {
         if (!known->second.isSubstitute || isHalf || !isThere)
             return known->second.Share();
+        Caches().enlargedBytes -= known->second.enlargedBytes;
         textures.erase(known);     // the full one has arrived
     }
 
-    Cached cached = {nullptr, false};
+    Cached cached;
     if (hasFlag && !isHalf && !isThere)
-        cached.texture.reset(CompositeTextureSynthesize(NextFile(file)));
-    if (cached.texture)
-        cached.isSubstitute = true;
-    else
+        cached = CompositeTextureSynthesize(NextFile(file));
+    if (!cached.texture)
     {
         if (!isThere)
             LogPrint(LOG_FAILURE, "Composite texture file %u missing.", IdNumber(source));

@@ -142,6 +142,26 @@ TEST(GrTex, DuplicatesChangeWithoutEachOther)
     HandleClose(same);
 }
 
+// Any number of creatures can have a large texture, each in a colour of its own.
+TEST(GrTex, CopiesOfHugePicturesHaveNoRoomTogether)
+{
+    constexpr uint32_t SIDE = 16384, FIT = 3;
+    const Owned<HGrTexture> huge(GrTextureCreateEmpty(IMG_DXT1, {SIDE, SIDE}));
+    const TestImage red({4, 4}, RED);
+    const Owned<HGrTexture> dot(GrTextureCreate(red.view));
+    const auto copyFits = [&](Owned<HGrTexture>& copy)
+    {
+        copy.reset(GrTextureDuplicate(huge.get()));
+        GrTextureBlt(copy.get(), {0, 0}, dot.get());
+        return DdiTextureGetInfo(GrTextureGetId(copy.get())).size.width == SIDE;
+    };
+    Owned<HGrTexture> copies[FIT + 1];
+    for (uint32_t i = 0; i <= FIT; ++i)
+        EXPECT_EQ(copyFits(copies[i]), i < FIT) << i;
+    copies[0].reset();
+    EXPECT_TRUE(copyFits(copies[FIT]));
+}
+
 TEST(GrTex, ANewTextureIsClearWhereNothingWasCopied)
 {
     const TestImage red({16, 16}, RED);

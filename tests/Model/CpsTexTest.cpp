@@ -54,6 +54,27 @@ TEST_F(CompositeFiles, NothingStandsInForTexturesThatNobodyCanWear)
     }
 }
 
+// A file can name any number of clothes whose own textures never come.
+TEST_F(CompositeFiles, TexturesThatStandInHaveAnEnd)
+{
+    constexpr uint32_t FIRST = 500'000, MANY = 100;
+    const ImgView half = {GrImageAlloc(IMG_ARGB_8888, {256, 256}, 1), nullptr, IMG_ARGB_8888, {256, 256}, 1};
+    std::memset(half.levels[0], 100, 256 * 256 * sizeof(uint32_t));
+    Array<uint8_t> bytes;
+    ASSERT_TRUE(GrImageEncode(bytes, u".tga", half));
+    GrImageFree(half.levels);
+    uint32_t count = 0;
+    for (uint32_t file = FIRST; file < FIRST + 2 * MANY; file += 2)
+    {
+        Write(FileId{file + 1}, {bytes.begin(), bytes.end()});
+        const CompositeCached cached = CompositeTextureCacheGet(FileId{file}, COMPOSITE_CACHE_FROM_FULL);
+        EXPECT_TRUE(cached.isSubstitute);
+        count += DdiTextureGetInfo(GrTextureGetId(cached.texture.get())).size.width == 512;
+    }
+    EXPECT_GT(count, MANY / 2);
+    EXPECT_LT(count, MANY);
+}
+
 // A character is put together anew when one has come, also for a cape.
 TEST_F(CompositeFiles, CapesWaitForTheirFullTexture)
 {

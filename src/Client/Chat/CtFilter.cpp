@@ -13,11 +13,19 @@ namespace
 {
 constexpr FileId WORDS_FILE{10};     // the authentication server sends it
 
-// Read once, when they are first needed after the file has come.
+// In lower case and in order. Read once, when they are first needed after the file has come.
 std::optional<std::vector<std::u16string>> s_words;
+
+std::u16string ToLower(std::u16string_view text)
+{
+    std::u16string lower(text);
+    std::ranges::transform(lower, lower.begin(), StrCharToLowerW);
+    return lower;
+}
 
 std::vector<std::u16string> ReadWords()
 {
+    constexpr size_t LONGEST = 32;
     char16_t name[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(WORDS_FILE, name);
     const Owned<HProfile> profile(ProfileCreate());
@@ -28,10 +36,37 @@ std::vector<std::u16string> ReadWords()
     }
     std::vector<std::u16string> words;
     const Owned<HProfKeyEnum> keys(ProfileKeyEnumCreate(profile.get(), u"ChatFilter"));
-    while (const char16_t* word = ProfileKeyEnumNext(keys.get()))
-        if (*word)
-            words.emplace_back(word);
+    while (const char16_t* key = ProfileKeyEnumNext(keys.get()))
+        if (const std::u16string word = ToLower(key); !word.empty() && word.size() <= LONGEST)
+            words.push_back(word);
+    std::ranges::sort(words);
     return words;
+}
+
+// Each where it is first found, and of those that begin there the longest. All are looked for together: there can be thousands,
+// and a line of as many letters.
+void HideWords(char16_t* text, const std::vector<std::u16string>& words)
+{
+    const std::u16string line = ToLower(text);
+    std::vector<bool> isHidden(words.size());
+    const auto indexOf = [&words](const std::u16string& word) { return static_cast<size_t>(&word - words.data()); };
+    for (size_t at = 0; at < line.size(); ++at)
+    {
+        const std::u16string* found = nullptr;
+        std::ranges::subrange left(words);     // that begin as the line goes on from here; the shortest is the first
+        for (size_t letter = 0; at + letter < line.size() && !left.empty(); ++letter)
+        {
+            left = std::ranges::equal_range(left, line[at + letter], {},
+                                            [letter](const std::u16string& word) { return word[letter]; });
+            if (!left.empty() && left.front().size() == letter + 1 && !isHidden[indexOf(left.front())])
+                found = &left.front();
+        }
+        if (!found)
+            continue;
+        isHidden[indexOf(*found)] = true;
+        std::fill_n(text + at, found->size(), u'-');
+        at += found->size() - 1;
+    }
 }
 }
 
@@ -46,7 +81,5 @@ void CtFilterText(char16_t* text, uint32_t level)
             return;
         s_words = ReadWords();
     }
-    for (const std::u16string& word : *s_words)
-        if (const char16_t* found = StrFindIW(text, word.c_str()))
-            std::fill_n(text + (found - text), word.size(), u'-');
+    HideWords(text, *s_words);
 }

@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Graphics/Image/ImgAdj.h"
+#include "Graphics/Image/ImgCalc.h"
 #include "Graphics/Image/ImgMip.h"
 
 namespace
@@ -38,6 +39,11 @@ List<CIGrTexture2dData, &CIGrTexture2dData::inRead>& Read()
     static auto& list = *new List<CIGrTexture2dData, &CIGrTexture2dData::inRead>;
     return list;
 }
+
+// What copies may take together, without their smaller levels: more than hundreds of people who are dyed at once. Any number
+// of creatures can have a large texture, each in its own colour.
+constexpr uint64_t MOST_COPIED_BYTES = 384 << 20;
+constinit uint64_t s_copiedBytes = 0;
 
 bool HasTime()
 {
@@ -94,6 +100,7 @@ CIGrTexture2dData::~CIGrTexture2dData()
     while (!m_requests.IsEmpty())
         Discard(m_requests.Last());
     FreeLevels();
+    s_copiedBytes -= m_copiedBytes;
 }
 
 // ---- Pixels --------------------------------------------------------------------------------------------------------
@@ -533,12 +540,24 @@ void CIGrTexture2dData::ProcessRemoveLevel(bool notify)
 void CIGrTexture2dData::CopyFrom(const CIGrTexture2dData& source)
 {
     FreeLevels();
-    m_size = source.m_size;
-    m_format = source.m_format;
+    ImgView from = source.View();
     m_isValid = source.m_isValid;
-    m_levelCount = CountLevels(m_format, m_size, source.m_levels ? source.m_levelCount : 0, 0);
-    if (source.m_levels)
-        CopyLevels(source.View());
+    s_copiedBytes -= std::exchange(m_copiedBytes, 0);
+    const uint64_t bytes = from.levelCount ? ImgCalcLevelBytes(from.format, from.size, 0) : 0;
+    uint8_t* block = GrTexturePlaceholder();
+    if (bytes > MOST_COPIED_BYTES - s_copiedBytes)
+    {
+        LogPrint(LOG_FAILURE, "A copy of a texture has no room beside the others");
+        from = {&block, nullptr, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_SIZE, 1};
+        m_isValid = false;
+    }
+    else
+        s_copiedBytes += m_copiedBytes = bytes;
+    m_size = from.size;
+    m_format = from.format;
+    m_levelCount = CountLevels(m_format, m_size, from.levels ? from.levelCount : 0, 0);
+    if (from.levels)
+        CopyLevels(from);
     m_isReady = true;
     MarkChanged();
 }

@@ -200,6 +200,7 @@ private:
     uint8_t** m_levels = nullptr;
     GrTexturePaint m_paint;        // in place of a file
     bool m_isModified = false;     // else they are those of the file, if there is one
+    uint64_t m_copiedBytes = 0;
     TimeMs m_lastRead = 0;
     Array<CIGrTextureRequest*> m_requests;     // both as their target and as their source
 };

@@ -412,7 +412,7 @@ TEST_F(Chat, TheServerNamesMoreWordsToHide)
     };
     Do([&] { EXPECT_EQ(filter(u"A turnip", 1), u"A turnip") << "before the file has come"; });
 
-    const std::string_view file = "[ChatFilter]\nturnip = 1\nbeet = 1\n";
+    const std::string_view file = "[ChatFilter]\nturnip = 1\nbeet = 1\nbeetroot = 1\n";
     Array<uint8_t> packed;
     packed.Resize(1000);
     packed.Truncate(CmpCompress(packed, {reinterpret_cast<const uint8_t*>(file.data()), file.size()}));
@@ -427,6 +427,7 @@ TEST_F(Chat, TheServerNamesMoreWordsToHide)
         [&]
         {
             EXPECT_EQ(filter(u"A TurNip is no turnip, beet", 1), u"A ------ is no turnip, ----");
+            EXPECT_EQ(filter(u"Beetroot, beet", 1), u"--------, ----");
             EXPECT_EQ(filter(u"A turnip", 0), u"A turnip");
         });
 }
