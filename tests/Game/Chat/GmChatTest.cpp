@@ -300,6 +300,14 @@ TEST_F(GmChatWindowTest, WhatWasBegunForTheGuildIsForNobodyElseWhenOneLeavesIt)
     m_user.Type(u"hello");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"!hello");
+
+    GamePost(OwnGuildSet{});
+    m_user.Key(KEY_0 + 2, {KEY_SHIFT});     // and hasn't written yet
+    GamePost(OwnGuildCleared{});
+    m_user.Wait(1);
+    m_user.Type(u"secret");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"@secret");
 }
 
 // The server tells of it anew in another language.

@@ -400,11 +400,14 @@ void Chat::SetGuild(bool isMember)
     SetState(m_mode, tab);
 }
 
-// What was begun on a tab that goes has the channel's sign from then on: without it, others would read it.
+// What was begun on a tab that goes has the channel's sign from then on: without it, others would read it. Whoever has only
+// clicked there is about to write.
 void Chat::KeepMeant(GmChatTab tab) const
 {
     if (const std::u16string line = GmChatLineBuild(tab, GetText(NAME), GetText(MESSAGE)); !line.empty())
         SetText(MESSAGE, line);
+    else if (FrHasKeyFocus(Child(MESSAGE)))
+        SetText(MESSAGE, {GmChatTabGetSign(tab)});
 }
 
 void Chat::OpenTab(GmChatTab tab)

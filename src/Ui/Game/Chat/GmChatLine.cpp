@@ -53,6 +53,11 @@ uint32_t GmChatTabGetChannel(GmChatTab tab)
     return GetTab(tab).channel;
 }
 
+char16_t GmChatTabGetSign(GmChatTab tab)
+{
+    return GetTab(tab).prefix;
+}
+
 std::optional<GmChatTab> GmChatTabFind(char16_t sign)
 {
     const auto found = std::ranges::find(TABS, sign, &Tab::prefix);

@@ -21,6 +21,7 @@ enum class GmChatTab : uint32_t
     COUNT
 };
 uint32_t GmChatTabGetChannel(GmChatTab tab);
+char16_t GmChatTabGetSign(GmChatTab tab);     // by which a message names its channel
 
 // How many characters the message may have besides the name of whom it is whispered to.
 uint32_t GmChatLineGetLimit(GmChatTab tab, std::u16string_view name);
