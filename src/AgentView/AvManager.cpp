@@ -41,6 +41,7 @@ struct State
     int32_t pass = 0;                        // of the visibility
     std::vector<Owned<HGrModel>> models;     // of the last frame
     std::vector<Owned<HModel>> released;     // closed with the next update
+    std::vector<IAgentView*> seen;           // only while a frame looks for them
     std::vector<AgentId> nearCursor;
     std::vector<AgentId> nearRay;        // whose models the last pick looked at
     std::vector<AgentId> found;          // by the last question
@@ -93,7 +94,8 @@ void FindVisible()
 // Whoever stands among more than can be drawn sees those around him.
 void KeepNearest()
 {
-    std::vector<IAgentView*> seen;
+    std::vector<IAgentView*>& seen = s_state->seen;
+    seen.clear();
     size_t triangles = 0;
     for (auto* list : {&s_state->characters, &s_state->others})
         for (IAgentView& view : *list)
