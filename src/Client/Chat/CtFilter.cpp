@@ -16,16 +16,15 @@ constexpr FileId WORDS_FILE{10};     // the authentication server sends it
 // In lower case and in order. Read once, when they are first needed after the file has come.
 std::optional<std::vector<std::u16string>> s_words;
 
-std::u16string ToLower(std::u16string_view text)
+std::u16string ToLower(std::u16string text)
 {
-    std::u16string lower(text);
-    std::ranges::transform(lower, lower.begin(), StrCharToLowerW);
-    return lower;
+    StrLowerW(text.data(), text.size() + 1);
+    return text;
 }
 
 std::vector<std::u16string> ReadWords()
 {
-    constexpr size_t LONGEST = 32;
+    constexpr size_t LONGEST = 122;     // as a whole line that somebody writes
     char16_t name[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(WORDS_FILE, name);
     const Owned<HProfile> profile(ProfileCreate());

@@ -412,7 +412,9 @@ TEST_F(Chat, TheServerNamesMoreWordsToHide)
     };
     Do([&] { EXPECT_EQ(filter(u"A turnip", 1), u"A turnip") << "before the file has come"; });
 
-    const std::string_view file = "[ChatFilter]\nturnip = 1\nbeet = 1\nbeetroot = 1\n";
+    const std::u16string_view words = u"\uFEFF[ChatFilter]\nturnip = 1\nbeet = 1\nbeetroot = 1\nr\u00FCbe = 1\n"
+                                      u"cheap.turnips.for.everybody.example = 1\n";
+    const std::string_view file(reinterpret_cast<const char*>(words.data()), words.size() * sizeof(char16_t));
     Array<uint8_t> packed;
     packed.Resize(1000);
     packed.Truncate(CmpCompress(packed, {reinterpret_cast<const uint8_t*>(file.data()), file.size()}));
@@ -428,6 +430,8 @@ TEST_F(Chat, TheServerNamesMoreWordsToHide)
         {
             EXPECT_EQ(filter(u"A TurNip is no turnip, beet", 1), u"A ------ is no turnip, ----");
             EXPECT_EQ(filter(u"Beetroot, beet", 1), u"--------, ----");
+            EXPECT_EQ(filter(u"R\u00DCBE, R\u00FCBE", 1), u"R\u00DCBE, ----") << "only ASCII letters have a case";
+            EXPECT_EQ(filter(u"Cheap.turnips.for.everybody.example", 1), std::u16string(35, u'-'));
             EXPECT_EQ(filter(u"A turnip", 0), u"A turnip");
         });
 }
