@@ -43,7 +43,7 @@ enum CompositePlayerFlags : uint32_t
     COMPOSITE_OTHER_SKELETON = 0x1,     // with the movements of the screens before the game
     COMPOSITE_FULL_DETAIL = 0x2,
     COMPOSITE_LOADED_ITEMS = 0x4,     // what is held shows only when it has been loaded
-    COMPOSITE_ONE_OF_MANY = 0x8       // less detailed where there are many already, and in the end not seen
+    COMPOSITE_ONE_OF_MANY = 0x8       // less detailed where there are many already, and not seen among too many
 };
 enum class CompositeResolution : uint32_t
 {

@@ -261,7 +261,7 @@ public:
     static bool HasBodies();
     static CICompositePlayer* Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                    const Vec3& position);
-    ~CICompositePlayer() override { --s_count; }
+    ~CICompositePlayer() override { s_seenCount -= m_isSeen; }
 
     uint32_t GetItemClassFlags(uint32_t slot) const override;
     bool Update() override;
@@ -320,12 +320,13 @@ private:
     void PaintEmblem();
     void ComposeTextures();
 
-    static inline uint32_t s_count = 0;     // of all
+    static constexpr uint32_t MOST_SEEN = 512;     // no place has as many
+    static inline uint32_t s_seenCount = 0;
 
     const Body m_body;
     const CompositeResolution m_resolution;
     const bool m_onlyLoadedItems;
-    bool m_isSeen = true;
+    bool m_isSeen = false;     // or waits until others have gone
     uint32_t m_appearance;
     std::array<Component, COMPOSITE_COMPONENTS> m_components;
     std::optional<Emblem> m_newEmblem;     // the last one is painted, however many came since the last frame

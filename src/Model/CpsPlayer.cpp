@@ -231,7 +231,6 @@ CICompositePlayer::CICompositePlayer(const Body& body, CompositeResolution resol
     : m_body(body), m_resolution(resolution), m_onlyLoadedItems(onlyLoadedItems), m_appearance(appearance),
       m_geometryDirty(ALL_COMPONENTS), m_texturesDirty(ALL_COMPONENTS)
 {
-    ++s_count;
 }
 
 bool CICompositePlayer::HasBodies()
@@ -244,9 +243,9 @@ bool CICompositePlayer::HasBodies()
 CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                            const Vec3& position)
 {
-    // Each has textures of its own, which take long to paint and fill the memory. No place has as many people as are seen.
-    constexpr uint32_t MOST_DETAILED = 128, MOST_SEEN = 512;
-    const uint32_t others = flags & COMPOSITE_ONE_OF_MANY ? s_count : 0;
+    // Each has textures of its own, which take long to paint and fill the memory.
+    constexpr uint32_t MOST_DETAILED = 128;
+    const uint32_t others = flags & COMPOSITE_ONE_OF_MANY ? s_seenCount : 0;
     if (others >= MOST_DETAILED)
         resolution = CompositeResolution::HALF;
 
@@ -260,6 +259,7 @@ CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution r
     }
     auto* composite = new CICompositePlayer(*body, resolution, appearance, flags & COMPOSITE_LOADED_ITEMS);
     composite->m_isSeen = others < MOST_SEEN;
+    s_seenCount += composite->m_isSeen;
     composite->m_model.reset(CompositePlayerBuildModel(
         CompositePlayerGetSkeleton(skeletons, *body), resolution, position,
         MODEL_WRAPPED_LIGHT | (flags & COMPOSITE_FULL_DETAIL ? uint32_t{MODEL_FULL_DETAIL} : 0)));
@@ -537,8 +537,9 @@ void CICompositePlayer::ClearEmblem()
 
 bool CICompositePlayer::Update()
 {
-    if (!m_isSeen)
-        return true;
+    if (!m_isSeen && s_seenCount >= MOST_SEEN)
+        return false;
+    s_seenCount += !std::exchange(m_isSeen, true);
     bool isWaiting = !CIComposite::Update();
     for (uint32_t index = 0; index < COMPOSITE_COMPONENTS; ++index)
         if (Component& component = m_components[index]; component.isWaiting)

@@ -155,6 +155,10 @@ TEST_F(CompositeFiles, CrowdsAreLessDetailedAndComeOneAfterTheOther)
     for (uint32_t frame = 0; frame < 20; ++frame)
         CompositeProcessPending();
     EXPECT_LT(countShown(), 600);
+    people.erase(people.begin(), people.begin() + PEOPLE);
+    for (uint32_t frame = 0; frame < 20; ++frame)
+        CompositeProcessPending();
+    EXPECT_EQ(countShown(), CROWD - PEOPLE) << "when others have gone";
 }
 
 // A server can name another kind of creature without end.
