@@ -20,7 +20,8 @@ NEAR = 0.01
 REACH = 50.0                            # from how far one is put onto the ground
 CELL = 256.0                            # side of the squares by which places beside the ground are looked up
 NUDGE = 0.05                            # how far off walls one stays: on one, nobody could tell on which side
-ALIKE, MOST_CHAINS = 100.0, 5000        # units, within which places are alike for somebody who looks for a way
+ALIKE = 100.0                           # units, within which places are alike for somebody who looks for a way
+MOST_CHAINS = 2000                      # that all places keep together: a long one takes 30 KB, and towns have many districts
 MOST_WALLS = 4                          # that are looked at before one goes to see
 LEANING = 0.1                           # how much the place where one leaves a trapezoid leans towards a goal that lies elsewhere
 
@@ -111,11 +112,13 @@ def sort_boxes(boxes):
 
 
 class Paths:
+    chains = {}                                 # ways that were found, by their ground and both ends
+
     def __init__(self, file):
         """Takes the whole content of an expanded map file."""
         self.planes, self.closed, self.props, self.ids, doors = [], set(), [], {}, {}
         self.located = None, None               # the last place, and what is there
-        self.chains = {}                        # ways that were found, by both their ends
+        self.ground = object()                  # another one for each place, and when its gates change
         for number, chunk in read_chunks(file):
             if number == PATH_CHUNK:
                 self.read(Reader(chunk), doors)
@@ -136,7 +139,7 @@ class Paths:
     def share(self):
         """The same ground for another place, which has gates of its own: there may be a dozen, and it takes much memory."""
         other = copy.copy(self)
-        other.closed, other.located, other.chains = {*self.closed}, (None, None), {}
+        other.closed, other.located, other.ground = {*self.closed}, (None, None), object()
         return other
 
     def read(self, data, doors):
@@ -164,7 +167,7 @@ class Paths:
         planes = [plane for plane, index in enumerate(self.props) if plane and index == self.ids.get(prop)]
         for plane in planes[part:part + 1]:
             (self.closed.discard if is_open else self.closed.add)(plane)
-        self.chains.clear()
+        self.ground = object()
 
     def find_shut(self):
         """The outlines of gates that are shut."""
@@ -388,7 +391,7 @@ class Paths:
 
     def find_chain(self, first, start, last, end):
         """As it was found for somebody who went from nearly the same place to nearly the same: a crowd runs after one."""
-        key = first, last, *(int(value // ALIKE) for value in (*start, *end))
+        key = self.ground, first, last, *(int(value // ALIKE) for value in (*start, *end))
         if key not in self.chains:
             if len(self.chains) >= MOST_CHAINS:
                 self.chains.clear()

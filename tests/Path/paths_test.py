@@ -1,4 +1,5 @@
 """The client and the realm find their ways on the same path maps, each with code of its own."""
+import itertools
 import math
 import random
 import re
@@ -67,6 +68,15 @@ class TwoMinds(unittest.TestCase):
             for start, goal in self.pairs:
                 paths.find((*start, 0), (*goal, 0))
         self.assertLess(looks.call_count, 5000)
+
+    def test_ways_take_no_more_memory_where_there_are_more_places(self):
+        _, paths = ask(self.walls)
+        places, most = [paths.share() for _ in range(4)], 20
+        with unittest.mock.patch("paths.MOST_CHAINS", most):
+            for place, (start, goal) in itertools.product(places, self.pairs[:60]):
+                place.find((*start, 0), (*goal, 0))
+        kept = {id(place.chains): len(place.chains) for place in places}
+        self.assertLessEqual(sum(kept.values()), most)
 
     def test_slides(self):
         self.compare([f"slide {a[0]} {a[1]} {b[0]} {b[1]} 700" for a, b in self.pairs],
