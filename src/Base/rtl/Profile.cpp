@@ -12,7 +12,11 @@ namespace
 {
 constexpr char16_t TEXT_MARK = 0xFEFF;
 constexpr std::u16string_view LINE_END = u"\r\n";
-constexpr uint32_t MOST_ENTRIES = 32768;     // sections, keys and values of a text: servers send some
+
+// Servers send some texts. The longest of ours has 25,000 characters.
+constexpr uint32_t MOST_ENTRIES = 32768;     // sections, keys and values
+constexpr size_t LONGEST_TEXT = 1 << 18;
+constexpr size_t LONGEST_NAME = 1024;     // the rest is left out: each key looks for its section
 
 bool IsLineEnd(char16_t character)
 {
@@ -132,6 +136,11 @@ private:
     bool IsAtComment() const { return IsCommentStart(m_text[m_next - 1], m_text[m_next]); }
     bool IsAtEntryEnd() const { return m_next == m_text.size() || IsLineEnd(m_text[m_next]) || IsAtComment(); }
 
+    std::u16string NameFrom(size_t start, size_t end) const
+    {
+        return std::u16string(m_text.substr(start, std::min(end - start, LONGEST_NAME)));
+    }
+
     void SkipLine()
     {
         while (m_next < m_text.size() && !IsLineEnd(m_text[m_next]))
@@ -144,7 +153,7 @@ private:
         const size_t start = ++m_next;
         while (m_next < m_text.size() && m_text[m_next] != u']' && !IsLineEnd(m_text[m_next]))
             ++m_next;
-        m_section = m_text.substr(start, m_next - start);
+        m_section = NameFrom(start, m_next);
         ++m_entries;
         m_profile.Add(m_section.c_str());
         if (m_next < m_text.size())
@@ -159,7 +168,7 @@ private:
         size_t end = m_next;
         while (end > start && IsSpace(m_text[end - 1]))
             --end;
-        const std::u16string name(m_text.substr(start, end - start));
+        const std::u16string name = NameFrom(start, end);
         ProfileKey& key = m_profile.Add(m_section.c_str(), name.c_str());
         ++m_entries;
         if (m_next == m_text.size() || m_text[m_next] != u'=')
@@ -274,9 +283,9 @@ bool Profile::Parse(std::u16string_view text)
         LogPrint(LOG_FAILURE, "Profile: Invalid unicode file");
         return false;
     }
-    if (Parser(*this, text).Run())
+    if (text.size() <= LONGEST_TEXT && Parser(*this, text).Run())
         return true;
-    LogPrint(LOG_FAILURE, "Profile: More than %u entries", MOST_ENTRIES);
+    LogPrint(LOG_FAILURE, "Profile: The text is too long, or has more than %u entries", MOST_ENTRIES);
     Clear();
     return false;
 }

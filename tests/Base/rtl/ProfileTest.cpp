@@ -112,13 +112,16 @@ TEST_F(ProfileTest, TakesNoEndlessText)
         sections += u"[" + name + u"]\n";
         keys += name + u"=1\n";
     }
-    for (const std::u16string& text : {sections, keys, values})
+    const std::u16string name(MANY, u'a'), longText = u"Key=" + std::u16string(8 * MANY, u'a');
+    for (const std::u16string& text : {sections, keys, values, longText})
     {
         EXPECT_FALSE(Parse(text));
         const Owned<HProfSectionEnum> left(ProfileSectionEnumCreate(profile));
         EXPECT_FALSE(ProfileSectionEnumNext(left.get()));
     }
-    EXPECT_TRUE(Parse(u"[Sec]\nKey=1"));
+    EXPECT_TRUE(Parse(u"[" + name + u"]\nKey=1"));
+    const Owned<HProfSectionEnum> all(ProfileSectionEnumCreate(profile));
+    EXPECT_EQ(std::u16string(ProfileSectionEnumNext(all.get())), name.substr(0, 1024));
 }
 
 TEST_F(ProfileTest, ReadsNumbersAndTellsWhatIsNone)
