@@ -155,6 +155,9 @@ inline void HashLink::Unlink()
 // How keys are hashed and compared: numbers, enums, pointers and handles by their value.
 struct HashByValue
 {
+    // Lies elsewhere in the memory each time the program runs.
+    static constexpr char PLACE = 0;
+
     template <typename Key>
     static uint32_t Hash(Key key)
     {
@@ -164,8 +167,9 @@ struct HashByValue
         else
             bits = static_cast<uint64_t>(key);
 
-        // Buckets are chosen by the low bits, so every bit of the key must reach them.
-        bits *= 0x9E3779B97F4A7C15;
+        // Buckets are chosen by the low bits, so every bit of the key must reach them. Servers name files and much else by the
+        // million: they must not know which numbers meet in one bucket.
+        bits *= 0x9E3779B97F4A7C15 ^ reinterpret_cast<uintptr_t>(&PLACE) << 8;
         return static_cast<uint32_t>(bits >> 32);
     }
 

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <vector>
 
 namespace
@@ -82,6 +83,16 @@ TEST(Hash, AMillionMayHaveOneKey)
     for (; nodes.size() > 1; nodes.pop_back())
         ASSERT_EQ(table.Find(7), &nodes.front());
     EXPECT_EQ(table.Count(), 1u);
+}
+
+// A file server had a million files in a thousand buckets, and nothing else was done for half a minute.
+TEST(Hash, NobodyCanChooseKeysOfOneBucket)
+{
+    constexpr uint64_t INVERSE = 0xF1DE83E19937733D;     // of the factor as the source has it
+    std::set<uint32_t> hashes;
+    for (uint64_t i = 1; i <= 1000; ++i)
+        hashes.insert(HashByValue::Hash(i * INVERSE));
+    EXPECT_GT(hashes.size(), 900u);
 }
 
 TEST(Hash, FindsTextsWhateverTheirCase)
