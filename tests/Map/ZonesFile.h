@@ -12,20 +12,22 @@ struct Plant
     const char16_t* model = u"C:\\tree.mdl";
 };
 
-// Zones as they are shipped, with one definition for all of them.
+// Zones as they are shipped, with one definition for all of them, behind others that nobody uses.
 struct ZonesFile
 {
     std::vector<Plant> plants;
     std::vector<std::vector<Vec2>> zones;
-    uint32_t definition = 1, entries = 0, clusterName = 0;
+    uint32_t definition = 1, others = 0, entries = 0, clusterName = 0;
     uint8_t seed = 7;
 
     MapBytes Save() const
     {
-        MapBytes bytes = MapJoin(ZonesCompactHeader(), uint8_t{ZONES_CHUNK_DEFINITIONS}, uint32_t{0}, uint32_t{1},
-                                 definition, u'w', u'\0', entries ? entries : static_cast<uint32_t>(plants.size()),
-                                 static_cast<uint32_t>(plants.size()));
+        MapBytes bytes = MapJoin(ZonesCompactHeader(), uint8_t{ZONES_CHUNK_DEFINITIONS}, uint32_t{0}, others + 1);
         ByteWriter out(bytes);
+        for (uint32_t i = 0; i < others; ++i)
+            out.Bytes(MapJoin(1000 + i, u'\0', uint32_t{0}, uint32_t{0}));
+        out.Bytes(MapJoin(definition, u'w', u'\0', entries ? entries : static_cast<uint32_t>(plants.size()),
+                          static_cast<uint32_t>(plants.size())));
         const auto column = [&](auto&& valueOf)
         {
             for (const Plant& plant : plants)

@@ -400,6 +400,20 @@ TEST_F(Zones, DamagedFilesAreRefused)
          [](ZonesFile& file) {
              file.zones.assign(100'000, Square({-6000, -6000, 6000, 6000}));
          }},
+        {"as many small ones",
+         [](ZonesFile& file) {
+             file.zones.assign(100'000, Square({0, 0, 90, 90}));
+         }},
+        {"a thousand with many corners",
+         [](ZonesFile& file)
+         {
+             std::vector<Vec2> corners;
+             while (corners.size() < 100)
+                 for (const Vec2& corner : Square({-6000, -6000, 6000, 6000}))
+                     corners.push_back(corner);
+             file.zones.assign(1000, corners);
+         }},
+        {"twenty thousand definitions", [](ZonesFile& file) { file.others = 20'000; }},
         // Zones that are wrong grow nothing, and the others do.
         {"a line", [](ZonesFile& file) { file.zones[0].resize(2); }, false},
         {"too many corners", [](ZonesFile& file) { file.zones[0].resize(101); }, false},

@@ -9,8 +9,13 @@ namespace
 {
 constexpr size_t FEWEST_POINTS = 3, MOST_POINTS = 100;
 
-// Of all zones together, which may lie upon each other: the columns that they cover, and these for each kind of plant there.
-constexpr uint64_t MOST_COLUMNS_COVERED = 1 << 24, MOST_PLACES_TRIED = 1 << 27;
+// Large maps have hundreds. Whatever grows in a cell looks through all zones that are near.
+constexpr uint32_t MOST_DEFINITIONS = 1 << 14, MOST_ZONES = 1 << 16;
+
+// Of all zones together, which may lie upon each other: the sides with which the columns that they cover are compared, and these
+// columns for each kind of plant there.
+constexpr uint64_t MOST_COMPARED = 1 << 28, MOST_PLACES_TRIED = 1 << 27;
+constexpr size_t SIDES_OF_COLUMN = 16;     // it takes as long as so many sides of the zone
 constexpr float LEAST_WATER = -25000, WATER_STEP = 50000.0f / 65536;
 
 struct FullHeader
@@ -84,7 +89,10 @@ private:
     {
         if (!Expect(ZONES_CHUNK_DEFINITIONS))
             return false;
-        for (uint32_t count = m_in.U32(); count && !m_in.HasFailed(); --count)
+        uint32_t count = m_in.U32();
+        if (count > MOST_DEFINITIONS)
+            return false;
+        for (; count && !m_in.HasFailed(); --count)
             if (!ReadDefinition())
                 return false;
         return !m_in.HasFailed();
@@ -304,19 +312,23 @@ private:
     }
 
     // Before anything is done for them.
-    bool CoversTooMuch(ByteReader in) const
+    bool AreTooMuch(ByteReader in) const
     {
-        uint64_t covered = 0;
-        for (uint32_t count = in.U32(); count && !in.HasFailed() && covered <= MOST_COLUMNS_COVERED; --count)
+        uint64_t compared = 0;
+        uint32_t count = in.U32();
+        if (count > MOST_ZONES)
+            return true;
+        for (; count && !in.HasFailed() && compared <= MOST_COMPARED; --count)
         {
             const StoredZone zone = ReadZone(in);
             if (zone.points.empty() || !ArePlaces(zone.points))
                 continue;
             const Rect bounds = RectClip(BoundsOf(zone.points), m_map);
             const float columns = (bounds.x1 - bounds.x0) / MAP_COLUMN, rows = (bounds.y1 - bounds.y0) / MAP_COLUMN;
-            covered += columns > 0 && rows > 0 ? static_cast<uint64_t>((columns + 1) * (rows + 1)) : 0;
+            if (columns > 0 && rows > 0)
+                compared += static_cast<uint64_t>((columns + 1) * (rows + 1)) * (SIDES_OF_COLUMN + zone.points.size());
         }
-        return covered > MOST_COLUMNS_COVERED;
+        return compared > MOST_COMPARED;
     }
 
     bool ExpandZones()
@@ -327,7 +339,7 @@ private:
         m_out.U32(0);
         std::vector<uint8_t> masks;
         uint32_t usable = 0;
-        if (CoversTooMuch(m_in))
+        if (AreTooMuch(m_in))
             return false;
         for (uint32_t count = m_in.U32(); count && !m_in.HasFailed(); --count)
         {
