@@ -11,6 +11,15 @@ PROJECT = Path(__file__).resolve().parents[2]
 
 
 class Build(unittest.TestCase):
+    def make_project(self, text):
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        folder.joinpath("CMakeLists.txt").write_text(f"cmake_minimum_required(VERSION 3.25)\n{text}\n")
+        folder.joinpath("CMakePresets.json").write_text(
+            '{"version": 6, "configurePresets": [{"name": "small", "generator": "Ninja", "binaryDir": "build/small"}]}')
+        folder.joinpath("tools").mkdir()
+        shutil.copy(PROJECT / "tools/configure", folder / "tools")
+        return folder
+
     def test_users_need_no_home(self):
         folder = self.enterContext(tempfile.TemporaryDirectory())
         Path(folder, "CMakeLists.txt").write_text("cmake_minimum_required(VERSION 3.25)\nproject(Small CXX)\n"
@@ -34,17 +43,28 @@ class Build(unittest.TestCase):
         self.assertEqual(done.returncode, 0)
         self.assertEqual(folder.joinpath("texts.added").stat().st_mtime, 2)
 
+    def test_what_is_empty_since_the_machine_stopped_is_made_anew(self):
+        folder = self.make_project("project(Small CXX)\nadd_library(Small OBJECT small.cpp)")
+        folder.joinpath("small.cpp").touch()
+        made, content = folder / "build/small/CMakeFiles/Small.dir/small.cpp.o", folder / "build/small/content"
+        content.joinpath("texts").mkdir(parents=True)
+        for name in "texts/1", "texts.done", "forms.done":
+            content.joinpath(name).touch()
+        for _ in range(2):
+            for command in ("tools/configure", "small"), ("ninja", "-C", "build/small"):
+                subprocess.run(command, cwd=folder, capture_output=True, check=True)
+            self.assertGreater(made.stat().st_size, 0)
+            date = made.stat().st_mtime_ns
+            os.truncate(made, 0)
+            os.utime(made, ns=(date, date))
+        self.assertEqual([path.name for path in content.glob("*.done")], ["forms.done"])
+
     def test_a_group_can_build_in_one_clone(self):
         """CMake lets only their owner write some files, and replaces them. A clock that was ahead has dated all later than now."""
         if os.getuid():
             self.skipTest("Only root can be several users")
         users, group = (40001, 40002), 40000
-        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
-        folder.joinpath("CMakeLists.txt").write_text("cmake_minimum_required(VERSION 3.25)\nproject(Small CXX)\n")
-        folder.joinpath("CMakePresets.json").write_text(
-            '{"version": 6, "configurePresets": [{"name": "small", "generator": "Ninja", "binaryDir": "build/small"}]}')
-        folder.joinpath("tools").mkdir()
-        shutil.copy(PROJECT / "tools/configure", folder / "tools")
+        folder = self.make_project("project(Small CXX)")
         for path in folder, *folder.rglob("*"):
             os.chown(path, users[0], group)
             path.chmod(0o2775 if path.is_dir() else 0o775)

@@ -86,6 +86,16 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder).wait(60), 0)
         self.assertEqual((folder / "told").read_text(), f"build/release/play-{os.getuid()}/Ky.exe\n")
 
+    def test_it_plays_on_after_the_machine_has_stopped(self):
+        """Then only the name may have got to the disk of what nobody waited for."""
+        folder = self.make_client(**{
+            "programs/sync": 'echo "$@" >>synced', "programs/mv": 'grep -qx "$1" synced || : >"$1"\n/bin/mv "$@"',
+            "build/release/bin/Ky.exe": "", "build/release/bin/Ky.ini": "settings", "build/release/bin/Ky.dat": "content"})
+        self.assertEqual(self.play(folder).wait(60), 0)
+        for name in "Ky.exe", "Ky.ini", "Ky.dat":
+            with self.subTest(name):
+                self.assertEqual((folder / "build/release/play" / name).read_text(), (folder / "build/release/bin" / name).read_text())
+
     def make_pictured(self, **others):
         """A client that goes into the valley at once."""
         waits = "while true; do sleep 0.1; done"
@@ -181,10 +191,13 @@ class Play(unittest.TestCase):
         self.assertEqual((own.read_text(), picture.read_text()), ("dear", "picture\n"))
 
     def test_they_can_not_change_what_it_makes(self):
-        """Also where whoever plays lets everybody do so with new files."""
-        folder = self.make({"tools/configure": "touch made\nexit 1"})
-        self.play(folder, umask=0).wait(60)
-        self.assertEqual((folder / "made").stat().st_mode & 0o777, 0o664)
+        """Also where whoever plays lets everybody do so with new files. A group that shares the clone can, whatever its members let it do."""
+        for folder_mode, umask, mode in (0o700, 0, 0o664), (0o770, 0o77, 0o660):
+            folder = self.make({"tools/configure": "touch made\nexit 1"})
+            folder.chmod(folder_mode)
+            self.play(folder, umask=umask).wait(60)
+            with self.subTest(umask):
+                self.assertEqual((folder / "made").stat().st_mode & 0o777, mode)
 
     def test_they_can_not_empty_its_options(self):
         """By filling the disk, while those are taken over into new content."""

@@ -101,7 +101,7 @@ namespace
 {
 constexpr char16_t TARGET[] = u"C:\\Games\\Kyrovan\\Ky.exe";
 
-// Every file with its content, and every folder.
+// Every file with its content, and every folder. The locks are there only where another user has taken their place in /tmp.
 using Disk = std::map<std::string, std::string>;
 Disk ReadDisk(const TestRoot& root)
 {
@@ -109,7 +109,8 @@ Disk ReadDisk(const TestRoot& root)
     for (const auto& entry : std::filesystem::recursive_directory_iterator(root / ""))
     {
         const std::string name = std::filesystem::relative(entry.path(), root / "").string();
-        disk[name] = entry.is_directory() ? "(a folder)" : root.Read(name);
+        if (!name.starts_with("home/.kyrovan-locks"))
+            disk[name] = entry.is_directory() ? "(a folder)" : root.Read(name);
     }
     return disk;
 }
