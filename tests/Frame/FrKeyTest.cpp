@@ -246,6 +246,17 @@ TEST_F(FrKeyTest, TheQuestionInFrontHasTheKeys)
     FrDestroy(first);
     EXPECT_EQ(Press(KEY_ENTER), "2");
 
+    // Not while a scene hides it.
+    const FrameId behind = Create('o', FR_STYLE_MODAL | FR_STYLE_WINDOW), out = Create('x');
+    FrKeyBind(out, KEY_F1);
+    EXPECT_EQ(Press(KEY_F1), "");
+    FrShow(second, false);
+    FrShow(behind, false);
+    EXPECT_EQ(Press(KEY_F1), "x");
+    FrShow(second, true);
+    EXPECT_EQ(Press(KEY_ENTER) + Press(KEY_F1), "2");
+    FrDestroy(behind);
+
     // Also when the field where one was writing has ended.
     const FrameId gone = Create('g', 0, second);
     FrSetKeyFocus(gone);

@@ -56,11 +56,24 @@ struct Target
     bool isBound = false;     // else it has the focus
 };
 
+// The modal frame that has the keys, if there is one. Hidden ones have none: whoever watches a scene that hides a question
+// could neither answer it nor get out.
+FrameId FindModal()
+{
+    for (size_t i = s_keys.modals.Count(); i-- > 0;)
+        if (const FrameId modal = s_keys.modals[i].frame; FrIsVisible(modal))
+            return modal;
+    return {};
+}
+
 bool CanReceive(const FrFrame* frame)
 {
     if (!frame || !FrIsSeen(*frame) || !FrCanBeUsed(*frame))
         return false;
-    return frame->id == s_keys.focus || s_keys.modals.IsEmpty() || FrIsAncestor(s_keys.modals.Last().frame, frame->id);
+    if (frame->id == s_keys.focus)
+        return true;
+    const FrameId modal = FindModal();
+    return modal == FrameId{} || FrIsAncestor(modal, frame->id);
 }
 
 // Bindings go before the focus when they say so, and always for F1 to F12.
@@ -126,7 +139,7 @@ bool EndsWriting(uint32_t key)
 {
     const bool wasWriting = std::exchange(s_keys.isWriting, false);
     const bool isEnd = key == KEY_SPACE || key == KEY_ENTER || key == KEY_PAD_ENTER;
-    return wasWriting && isEnd && s_keys.focus == FrameId{} && !s_keys.modals.IsEmpty();
+    return wasWriting && isEnd && s_keys.focus == FrameId{} && FindModal() != FrameId{};
 }
 
 void Down(const EvtKey& event)
