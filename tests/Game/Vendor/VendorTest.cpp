@@ -161,7 +161,9 @@ TEST_F(VendorTest, TipsLeaveTheWindowFree)
 TEST_F(VendorTest, SellsWhatIsInTheBags)
 {
     const ItemId pelts = m_pockets.Add({.name = u"Pelt", .quantity = 3, .amount = 4}), junk = m_pockets.Add({});
-    Meet(MERCHANT, {});
+    Hear(MERCHANT);
+    EXPECT_FALSE(FrIsValid(Row(1, pelts))) << "rows are made for windows that are seen";
+    Turn();
     ShowPage(1);
     Click(Row(1, junk));
     EXPECT_FALSE(CanDeal(1)) << "nobody pays for it";

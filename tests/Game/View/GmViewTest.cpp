@@ -1687,6 +1687,26 @@ TEST_F(GmViewTest, TailorsTakeNoSizeThatAMerchantsWindowWasGiven)
     EXPECT_EQ(after.height, usual.height);
 }
 
+// Full bags have a thousand rows in each.
+TEST_F(GmViewTest, FewMerchantsWindowsAreMadeInAFrame)
+{
+    constexpr uint32_t GOODS = 1, VISITS = 100, FEW = 20;
+    OpenView();
+    uint32_t made = 0;
+    FrameId last{};
+    for (uint32_t visit = 0; visit < VISITS; ++visit)
+    {
+        GamePost(VendorShown{.kind = GOODS, .isNew = true});
+        const FrameId now = GmWindowFind(GmWindow::VENDOR);
+        made += now != last;
+        last = now;
+    }
+    EXPECT_LT(made, FEW);
+    ShowFrame(0.1f);
+    GamePost(VendorShown{.kind = GOODS, .isNew = true});
+    EXPECT_TRUE(FrIsValid(GmWindowFind(GmWindow::VENDOR)));
+}
+
 // It fades away while the second key is pressed.
 TEST_F(GmViewTest, TwoEscapesCloseTheWorldMapOnce)
 {

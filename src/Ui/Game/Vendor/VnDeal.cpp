@@ -48,15 +48,16 @@ VnCost FindExchange(const VnWanted& wanted)
     return cost;
 }
 
-VnCost FindMaking(ItemId item)
+// How it is made, or null when nobody knows that.
+const ConstCraftedItem* FindMade(ItemId item)
 {
-    VnCost cost;
     const uint32_t kind = ItCliItemGetKind(item);
-    if (kind == 0 || kind >= CRAFTED_ITEM_NONE)
-        return {.isPossible = false};     // nobody knows how it is made
-    const ConstCraftedItem& made = ConstItemGet(kind);
-    cost.gold = made.amount;
-    cost.isPossible = cost.gold <= ItCliGetGold();
+    return kind && kind < CRAFTED_ITEM_NONE ? &ConstItemGet(kind) : nullptr;
+}
+
+VnCost FindMaking(const ConstCraftedItem& made)
+{
+    VnCost cost{.isPossible = made.amount <= ItCliGetGold(), .gold = made.amount};
     Say(cost, {TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
     for (size_t i = 0; i < made.materials.size(); ++i)
     {
@@ -68,18 +69,27 @@ VnCost FindMaking(ItemId item)
 }
 }
 
+uint32_t VnGetPrice(DealKind deal, ItemId item)
+{
+    if (deal != DealKind::CRAFT)
+        return ItCliItemGetData(item).amount * (VnIsSale(deal) ? ItCliItemGetQuantity(item) : 1);
+    const ConstCraftedItem* made = FindMade(item);
+    return made ? made->amount : 0;
+}
+
 VnCost VnFindCost(DealKind deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price)
 {
     if (deal == DealKind::COLLECT)
         return FindExchange(wanted);
     if (deal == DealKind::CRAFT)
-        return FindMaking(item);
+    {
+        const ConstCraftedItem* made = FindMade(item);
+        return made ? FindMaking(*made) : VnCost{.isPossible = false};
+    }
     if (VnIsPriceAsked(deal) && !price)
         return {.isPossible = false};
     const bool isSale = VnIsSale(deal);
-    VnCost cost{.gold = VnIsPriceAsked(deal)
-                            ? *price
-                            : ItCliItemGetData(item).amount * (isSale ? ItCliItemGetQuantity(item) : 1)};
+    VnCost cost{.gold = VnIsPriceAsked(deal) ? *price : VnGetPrice(deal, item)};
     const bool fitsPurse = cost.gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED;
     cost.isPossible = isSale ? cost.gold > 0 && fitsPurse : cost.gold <= ItCliGetGold();
     Say(cost, {isSale ? TEXT_YOU_GET : TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});

@@ -36,6 +36,9 @@ struct VnCost
     CodedText words{};
 };
 
+// In gold, where nobody is asked for it. Lists show it for all things: looking through the bags for each takes long.
+uint32_t VnGetPrice(DealKind deal, ItemId item);
+
 // For the whole of an own item, or for one piece of the merchant's. `wanted` is what a collector takes for it, `price` what
 // a trader has answered.
 VnCost VnFindCost(DealKind deal, ItemId item, const VnWanted& wanted, std::optional<uint32_t> price);

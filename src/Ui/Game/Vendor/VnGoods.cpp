@@ -53,6 +53,7 @@ public:
         CtlTextMlSetText(Child(ABOUT), vendor.text ? CodedText(vendor.text) : CodedText(TEXT_EMPTY));
         m_asked = {};
         m_price.reset();
+        m_hasMerchant = true;
         Change();
     }
     void Refresh() override;
@@ -137,6 +138,7 @@ private:
     ItemId m_asked{};                    // whose price is under way
     std::optional<uint32_t> m_price;     // of the chosen one, where it is asked
     bool m_isBusy = false;               // a deal is under way
+    bool m_hasMerchant = false;          // he has been shown
 };
 
 void VnGoods::Create(const FrCreateMsg& in)
@@ -204,9 +206,12 @@ std::vector<VnGoods::Row> VnGoods::Collect() const
     return rows;
 }
 
-// Each row has a frame that stays as long as the row, so the choice and the scroll position stay, too.
+// Each row has a frame that stays as long as the row, so the choice and the scroll position stay, too. Full bags have a
+// thousand: none are made before the merchant is shown, as servers may open his window often between two pictures.
 void VnGoods::Refresh()
 {
+    if (!m_hasMerchant)
+        return;
     const FrameId list = List();
     const std::vector<Row> rows = Collect();
     for (const FrameId frame : FrGetChildren(list))
@@ -226,7 +231,7 @@ void VnGoods::Refresh()
         if (row.isHeader)
             FrSendMessage(frame, UiCtlGroupHeaderOpenMsg{PrGetFlag(BAG_IS_OPEN[bag]) != 0});
         else if (!VnIsPriceAsked(m_deal) && m_deal != DealKind::COLLECT)
-            FrSendMessage(frame, VnItemPriceMsg{ItCliFormatMoney(GetCost(ItemId{row.id}).gold, false)});
+            FrSendMessage(frame, VnItemPriceMsg{ItCliFormatMoney(VnGetPrice(m_deal, ItemId{row.id}), false)});
     }
     FrSendMessage(list, CtlFrameListSortMsg{});
     ShowCost();

@@ -110,6 +110,8 @@ public:
         {
             GmWindowClose(window);
             frame = GmWindowOpen(window);
+            if (!FrIsValid(frame))
+                return;
             FrHandlerPush(frame, &BEHIND_QUESTION);
             FrSetUserValue(frame, isLarge);
             FrSetLabel(frame, AvAgentIsValid(in.agent) ? CharCliAgentGetName(in.agent) : TEXT_UNNAMED);

@@ -31,7 +31,7 @@
 namespace
 {
 // A server may want a window by the thousand, each time with something else in it.
-constexpr uint8_t MOST_IN_A_FRAME = 16;
+constexpr uint8_t MOST_IN_A_FRAME = 4;
 constinit std::array<uint8_t, size_t(GmWindow::COUNT)> s_opened = {};     // since the last frame
 
 bool IsNow(GmHudWhen when)
@@ -385,15 +385,12 @@ FrameId GmWindowFind(GmWindow window)
 
 FrameId GmWindowOpen(GmWindow window)
 {
-    if (!FrIsValid(GmViewGetFrame()))
-        return {};
+    const FrameId open = GmWindowFind(window);
+    if (!FrIsValid(open))
+        return GmWindowOpen(window, {});
     Remember(window, true);
-    if (const FrameId open = GmWindowFind(window); FrIsValid(open))
-    {
-        FrActivate(open);
-        return open;
-    }
-    return Create(window, {});
+    FrActivate(open);
+    return open;
 }
 
 FrameId GmWindowOpen(GmWindow window, const FrParam& parameter)
