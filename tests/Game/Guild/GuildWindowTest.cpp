@@ -207,6 +207,18 @@ TEST_F(GuildWindowTest, WithoutAGuildOnlyInvitationsShow)
     EXPECT_EQ(m_server.Sent<Out::GuildInvitationAccept>().guid, OTHERS);
 }
 
+TEST_F(GuildWindowTest, WhoeverComesAsTheChosenOneGoesIsNotChosen)
+{
+    Join(LEADER);
+    OpenRoster();
+    ClickRow(List(MEMBERS), SlotOf(u"Odo"));
+    EXPECT_TRUE(FrIsEnabled(At(u"Expel")));
+    m_server.Say(In::GuildMemberRemove{.name = u"Odo"});
+    m_server.Say(In::GuildMemberAdd{.name = u"Una", .rank = 1});
+    Turn();
+    EXPECT_FALSE(FrIsEnabled(At(u"Expel")));
+}
+
 TEST_F(GuildWindowTest, AnInvitationThatStaysIsNotTakenForTheOneThatWent)
 {
     const auto invite = [&](const GuCliGuid& guid, const char16_t* name)

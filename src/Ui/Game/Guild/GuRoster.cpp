@@ -97,6 +97,9 @@ public:
         else
             GamePost(GuildTravelWanted{GuCliGetOwnGuid()});
     }
+    // Whoever comes next gets the slot, perhaps before the list shows who has gone: nobody chose that one.
+    void LoseMember(const GuildMemberRemoved& in) { LoseRow(GuPage::MEMBERS, in.slot); }
+    void LoseInvitation(const GuildInvitationRemoved& in) { LoseRow(GuPage::INVITATIONS, in.slot); }
     void TellAnswer(const GuildAnswered& in)
     {
         if (const CodedText answer = GuDeedGetAnswer(in.transaction, in.result))
@@ -108,6 +111,12 @@ private:
     FrameId List(GuPage page) const { return CtlPageGet(Child(PAGES), int32_t(page)); }
     FrameId Edit(GuPage page) const { return Child(FIRST_EDIT + uint32_t(page)); }
     GuPage ShownPage() const { return GuPage(CtlPageGetShown(Child(PAGES))); }
+    void LoseRow(GuPage page, uint32_t slot)
+    {
+        if (GmRowsGetChosen(List(page)) == slot)
+            CtlListSelect(List(page), -1);
+        Later();
+    }
     const GuCliMember* ChosenMember() const
     {
         const std::optional<uint32_t> slot = GmRowsGetChosen(List(GuPage::MEMBERS));
@@ -310,9 +319,9 @@ constexpr FrRow<GuRoster> ROWS[] = {
     CHANGES<GuildStatusChanged>,
     CHANGES<GuildNewsAdded>,
     CHANGES<GuildInvitationAdded>,
-    CHANGES<GuildInvitationRemoved>,
+    FrHear<GuildInvitationRemoved, &GuRoster::LoseInvitation>,
     CHANGES<GuildMemberAdded>,
-    CHANGES<GuildMemberRemoved>,
+    FrHear<GuildMemberRemoved, &GuRoster::LoseMember>,
     CHANGES<GuildMemberChanged>,
     CHANGES<AllianceGuildAdded>,
     CHANGES<AllianceGuildRemoved>,
