@@ -8,6 +8,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Path/PathApi.h"
 #include "Graphics/Core/GrModel.h"
+#include "Model/CpsCrowd.h"
 
 #include <set>
 
@@ -177,6 +178,7 @@ void AvBeginDeeds()
 AvCollected AvCollectModels(std::vector<HGrModel>& models, float seconds)
 {
     const size_t first = models.size();
+    CompositeSetMiddle(AvManagerGetViewPoint());
     CompositeProcessPending();
     AvShadowUpdatePriorities();
     AvFootprintCollect(models, seconds);

@@ -3,6 +3,7 @@
 #include "AgentView/AvSound.h"
 #include "AgentView/AvStreak.h"
 #include "Base/rtl/Random.h"
+#include "Model/CpsCrowd.h"
 #include "Text/Const/ConstSkill.h"
 #include "Text/Const/ConstTable.h"
 
@@ -481,6 +482,8 @@ void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>
     const float step = seconds * animScale;
     if (!model || !ED_CHECK(step >= 0 && step < LONGEST_FRAME))
         return;
+    if (isPerson && !formComposite && !CompositePlayerIsDressed(static_cast<HCompositePlayer>(composite.get())))
+        isCulled = true;     // who comes with a crowd
     ApplyNewSequence(std::exchange(m_wasDrawn, !isCulled));
     const bool isPosed = UpdateShadow(isCulled, seconds);
     ModelAnimate(model.get(), isCulled ? nullptr : &models, isPosed ? 0 : step);

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Graphics/Core/GrBuild.h"
+#include "Model/CpsCrowd.h"
 #include "Model/CpsInt.h"
 #include "Model/MdlImage.h"
 #include "Platform/Main/MainCli.h"
@@ -101,6 +102,12 @@ CompositeMade<HComposite> CompositeCreate(FileId model, FileId geometry, const V
 void CompositePlayerSetCurrent(HCompositePlayer composite)
 {
     Current() = GrRef<CICompositePlayer>(composite ? GetPlayer(composite) : nullptr);
+}
+
+bool CompositePlayerIsDressed(HCompositePlayer handle)
+{
+    const CICompositePlayer* composite = GetPlayer(handle);
+    return composite && composite->IsDressed();
 }
 
 HModel CompositeGetModel(HComposite handle)

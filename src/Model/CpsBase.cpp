@@ -1,5 +1,6 @@
 #include "Base/rtl/Log.h"
 #include "Messages/ItemType.h"
+#include "Model/CpsCrowd.h"
 #include "Model/CpsInt.h"
 #include "Model/MdlInt.h"
 #include "Model/ModelLocation.h"
@@ -78,7 +79,9 @@ void CompositeColorLinkedModel(HModel model, const ModelItem& item)
 struct CIComposite::Lists
 {
     List<CIComposite, &CIComposite::m_all> all;
-    List<CIComposite, &CIComposite::m_pending> pending;
+    List<CIComposite, &CIComposite::m_pending> pending, waiting;     // these for files
+    std::vector<CIComposite*> next;                                  // only while a frame makes them
+    Vec3 middle;
 };
 
 CIComposite::Lists& CIComposite::GetLists()
@@ -107,22 +110,38 @@ void CIComposite::Queue()
     GetLists().pending.Append(*this);
 }
 
-// A crowd comes in several frames: each takes long to paint, and to hand to the device. Who waits for files is looked at again
-// after the others.
+void CompositeSetMiddle(const Vec3& place)
+{
+    CIComposite::GetLists().middle = place;
+}
+
+// A crowd comes in several frames, the nearest first: each takes long to paint, and to hand to the device. Who waits for files is
+// looked at again after the others.
 void CompositeProcessPending()
 {
-    constexpr uint32_t MOST = 64;
-    auto& pending = CIComposite::GetLists().pending;
-    List<CIComposite, &CIComposite::m_pending> waiting;
-    for (uint32_t i = 0; i < MOST && !pending.IsEmpty(); ++i)
+    constexpr size_t MOST_IN_TOWN = 128;
+    auto& [all, pending, waiting, next, middle] = CIComposite::GetLists();
+    next.clear();
+    for (CIComposite& composite : pending)
+        if (composite.HasRoom())
+            next.push_back(&composite);
+    const size_t most = next.size() > MOST_IN_TOWN ? 16 : 64;
+    if (next.size() > most)
     {
-        CIComposite& composite = *pending.First();
-        if (composite.Update())
-            composite.m_pending.Unlink();
-        else
-            waiting.Append(composite);
+        const auto distance = [&middle](const CIComposite* composite)
+        {
+            const Vec3& place = MdlGetInstance(composite->GetModel())->position;
+            return composite->IsOneOfMany() ? Vec3LengthSquared(place - middle) : 0;
+        };
+        std::ranges::partial_sort(next, next.begin() + static_cast<ptrdiff_t>(most), {}, distance);
+        next.resize(most);
     }
-    pending.Splice(nullptr, waiting);
+    for (CIComposite* composite = waiting.First(); composite && next.size() < most;
+         composite = waiting.Next(*composite))
+        next.push_back(composite);
+    for (CIComposite* composite : next)
+        if (composite->HasRoom())
+            composite->Update() ? composite->m_pending.Unlink() : waiting.Append(*composite);
 }
 
 void CompositeRefreshItem(ItemId item)

@@ -189,6 +189,8 @@ public:
 
     virtual uint32_t GetItemClassFlags(uint32_t slot) const;
     virtual bool Update();     // makes anew what has changed; false while something is still to come
+    virtual bool HasRoom() const { return true; }         // for being made
+    virtual bool IsOneOfMany() const { return true; }     // else it is made before all others
     virtual ProfessionId GetProfession() const { return PROFESSION_UNKNOWN; }
 
     HModel GetModel() const { return m_model.get(); }
@@ -210,6 +212,7 @@ protected:
 
 private:
     friend void CompositeProcessPending();
+    friend void CompositeSetMiddle(const Vec3& place);
     friend void CompositeRefreshItem(ItemId item);
 
     struct Slot
@@ -261,10 +264,13 @@ public:
     static bool HasBodies();
     static CICompositePlayer* Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                    const Vec3& position);
-    ~CICompositePlayer() override { s_seenCount -= m_isSeen; }
+    ~CICompositePlayer() override;
 
     uint32_t GetItemClassFlags(uint32_t slot) const override;
     bool Update() override;
+    bool HasRoom() const override { return m_isDressed || !m_isOneOfMany || s_dressed < MOST_DRESSED; }
+    bool IsOneOfMany() const override { return m_isOneOfMany; }
+    bool IsDressed() const { return m_isDressed; }
     ProfessionId GetProfession() const override { return m_body.profession; }
 
     void SetItem(const ModelItem& item);
@@ -301,7 +307,7 @@ private:
         std::optional<EmblemDesign> design;
     };
 
-    CICompositePlayer(const Body& body, CompositeResolution resolution, uint32_t appearance, bool onlyLoadedItems);
+    CICompositePlayer(const Body& body, CompositeResolution resolution, uint32_t appearance, uint32_t flags);
 
     void AttachItem(uint32_t slot) override;
     void RefreshItem(uint32_t slot) override;
@@ -320,13 +326,16 @@ private:
     void PaintEmblem();
     void ComposeTextures();
 
-    static constexpr uint32_t MOST_SEEN = 512;     // no place has as many
-    static inline uint32_t s_seenCount = 0;
+    // Each has textures of its own, which take long to paint and fill the memory.
+    static constexpr uint32_t MOST_DETAILED = 128;
+    static constexpr uint32_t MOST_DRESSED = 512;         // no place has as many; the others wait until some have gone
+    static inline uint32_t s_many = 0, s_dressed = 0;     // of the many
 
     const Body m_body;
     const CompositeResolution m_resolution;
     const bool m_onlyLoadedItems;
-    bool m_isSeen = false;     // or waits until others have gone
+    const bool m_isOneOfMany;
+    bool m_isDressed = false;
     uint32_t m_appearance;
     std::array<Component, COMPOSITE_COMPONENTS> m_components;
     std::optional<Emblem> m_newEmblem;     // the last one is painted, however many came since the last frame

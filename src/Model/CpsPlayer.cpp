@@ -115,16 +115,19 @@ Owned<HGrTexture> GetSurroundings()
     return Owned<HGrTexture>(GrTextureCubeLoad(SURROUNDINGS));
 }
 
-HModel CompositePlayerBuildModel(FileId skeleton, CompositeResolution resolution, const Vec3& position, uint32_t flags)
+// Without the textures that it is painted into.
+HModel CompositePlayerBuildModel(FileId skeleton, const Vec3& position, uint32_t flags)
 {
-    std::array<Owned<HGrTexture>, MODEL_SLOTS> slots;
-    for (const uint32_t target : {COMPOSITE_TARGET_CLOTHES, COMPOSITE_TARGET_EMBLEM, COMPOSITE_TARGET_SKIN})
-        if (target == COMPOSITE_TARGET_CLOTHES || !(flags & MODEL_ONLY_OWN_TEXTURES))
-            slots[target].reset(CompositeCreateTarget(target, resolution, GR_TEX_MODIFIABLE));
-    slots[COMPOSITE_SLOT_SURROUNDINGS] = GetSurroundings();
-    ModelSlotTextures textures;
-    std::ranges::transform(slots, textures.begin(), [](const auto& slot) { return slot.get(); });
+    const Owned<HGrTexture> surroundings = GetSurroundings();
+    ModelSlotTextures textures = {};
+    textures[COMPOSITE_SLOT_SURROUNDINGS] = surroundings.get();
     return ModelCreateSkeleton(skeleton, position, flags, textures);
+}
+
+void MakeTarget(HModel model, CompositeTarget target, CompositeResolution resolution)
+{
+    const Owned<HGrTexture> texture(CompositeCreateTarget(target, resolution, GR_TEX_MODIFIABLE));
+    ModelSetTexture(model, target, texture.get());
 }
 
 // ---- Choices of an appearance -------------------------------------------------------------------------------------------
@@ -227,10 +230,18 @@ bool Composite::ValidateComposite(ProfessionId profession, uint32_t compositeId)
 // ---- Making a character --------------------------------------------------------------------------------------------------
 
 CICompositePlayer::CICompositePlayer(const Body& body, CompositeResolution resolution, uint32_t appearance,
-                                     bool onlyLoadedItems)
-    : m_body(body), m_resolution(resolution), m_onlyLoadedItems(onlyLoadedItems), m_appearance(appearance),
-      m_geometryDirty(ALL_COMPONENTS), m_texturesDirty(ALL_COMPONENTS)
+                                     uint32_t flags)
+    : m_body(body), m_resolution(resolution), m_onlyLoadedItems(flags & COMPOSITE_LOADED_ITEMS),
+      m_isOneOfMany(flags & COMPOSITE_ONE_OF_MANY), m_appearance(appearance), m_geometryDirty(ALL_COMPONENTS),
+      m_texturesDirty(ALL_COMPONENTS)
 {
+    s_many += m_isOneOfMany;
+}
+
+CICompositePlayer::~CICompositePlayer()
+{
+    s_many -= m_isOneOfMany;
+    s_dressed -= m_isOneOfMany && m_isDressed;
 }
 
 bool CICompositePlayer::HasBodies()
@@ -243,10 +254,7 @@ bool CICompositePlayer::HasBodies()
 CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution resolution, uint32_t appearance,
                                            const Vec3& position)
 {
-    // Each has textures of its own, which take long to paint and fill the memory.
-    constexpr uint32_t MOST_DETAILED = 128;
-    const uint32_t others = flags & COMPOSITE_ONE_OF_MANY ? s_seenCount : 0;
-    if (others >= MOST_DETAILED)
+    if (flags & COMPOSITE_ONE_OF_MANY && s_many >= MOST_DETAILED)
         resolution = CompositeResolution::HALF;
 
     const CompositeList skeletons =
@@ -257,11 +265,9 @@ CICompositePlayer* CICompositePlayer::Make(uint32_t flags, CompositeResolution r
         LogPrint(LOG_FAILURE, "Failed to find any composite assets");
         return nullptr;
     }
-    auto* composite = new CICompositePlayer(*body, resolution, appearance, flags & COMPOSITE_LOADED_ITEMS);
-    composite->m_isSeen = others < MOST_SEEN;
-    s_seenCount += composite->m_isSeen;
+    auto* composite = new CICompositePlayer(*body, resolution, appearance, flags);
     composite->m_model.reset(CompositePlayerBuildModel(
-        CompositePlayerGetSkeleton(skeletons, *body), resolution, position,
+        CompositePlayerGetSkeleton(skeletons, *body), position,
         MODEL_WRAPPED_LIGHT | (flags & COMPOSITE_FULL_DETAIL ? uint32_t{MODEL_FULL_DETAIL} : 0)));
     ModelSetScale(composite->m_model.get(), CompositePlayerGetScale(appearance, *body));
 
@@ -505,12 +511,6 @@ void CICompositePlayer::SetEmblem(uint32_t teamColor, const EmblemDesign* design
         LogPrint(LOG_FAILURE, "Composite: no emblems found for profession %u", IdNumber(m_body.profession));
         return;
     }
-    if (!ModelGetTexture(m_model.get(), COMPOSITE_TARGET_EMBLEM).texture)
-    {
-        LogPrint(LOG_FAILURE, "Composite: emblem texture not found in model for profession %u",
-                 IdNumber(m_body.profession));
-        return;
-    }
     m_newEmblem = {teamColor, design ? std::optional(*design) : std::nullopt};
     if (teamColor)
     {
@@ -537,9 +537,12 @@ void CICompositePlayer::ClearEmblem()
 
 bool CICompositePlayer::Update()
 {
-    if (!m_isSeen && s_seenCount >= MOST_SEEN)
-        return false;
-    s_seenCount += !std::exchange(m_isSeen, true);
+    if (!std::exchange(m_isDressed, true))
+    {
+        s_dressed += m_isOneOfMany;
+        for (const CompositeTarget target : {COMPOSITE_TARGET_CLOTHES, COMPOSITE_TARGET_EMBLEM, COMPOSITE_TARGET_SKIN})
+            MakeTarget(m_model.get(), target, m_resolution);
+    }
     bool isWaiting = !CIComposite::Update();
     for (uint32_t index = 0; index < COMPOSITE_COMPONENTS; ++index)
         if (Component& component = m_components[index]; component.isWaiting)
@@ -569,6 +572,9 @@ void CICompositePlayer::PaintEmblem()
     const auto& [teamColor, design] = *m_newEmblem;
     if (const ModelSlotTexture target = ModelGetTexture(m_model.get(), COMPOSITE_TARGET_EMBLEM); target.texture)
         CompositeBlitEmblem(target.texture.get(), m_resolution, teamColor, design ? &*design : nullptr);
+    else
+        LogPrint(LOG_FAILURE, "Composite: emblem texture not found in model for profession %u",
+                 IdNumber(m_body.profession));
     m_newEmblem.reset();
 }
 
@@ -675,8 +681,8 @@ HModel CICompositePlayer::CreateItemModel(const CICompositePlayer* composite, co
         return CreateEmptyModel();
     }
 
-    const HModel model =
-        CompositePlayerBuildModel(skeleton, CompositeResolution::HALF, position, MODEL_ONLY_OWN_TEXTURES);
+    const HModel model = CompositePlayerBuildModel(skeleton, position, MODEL_ONLY_OWN_TEXTURES);
+    MakeTarget(model, COMPOSITE_TARGET_CLOTHES, CompositeResolution::HALF);
     ModelCombinePartIds(model, {&geometry, 1});
     CompositeComponent component;
     CompositeComponentInit(component, item.id, sex, CompositeResolution::HALF);

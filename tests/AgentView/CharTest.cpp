@@ -1,6 +1,6 @@
 #include "AgentView/AvProj.h"
 #include "AgentView/AvRun.h"
-#include "Model/ModelFile.h"
+#include "Model/CompositeFiles.h"
 #include "Sound/DeviceRecorder.h"
 #include "Sound/SoundFile.h"
 #include "Sound/SoundSystem.h"
@@ -606,6 +606,31 @@ TEST_F(CharTest, NamesFollowWhatSomebodyBecomes)
         EXPECT_EQ(s_color, c.view.GetNameColour(true)) << c.what;
         EXPECT_TRUE(s_name != name || s_color != color) << c.what;
     }
+}
+
+// Until then a white prism would stand there.
+TEST_F(CharTest, WhoeverComesWithACrowdIsSeenWhenDressed)
+{
+    struct Files : CompositeFiles
+    {
+        using CompositeFiles::WritePeople;
+    };
+    Files::WritePeople();
+    constexpr uint32_t PEOPLE = 200, FIRST = 100;
+    g_avServices.getAppearance = [](AgentId)
+    {
+        static const CharAppearance s_knight = {.appearance = CharDataMakeField(APPEARANCE_PROFESSION, KNIGHT)};
+        return &s_knight;
+    };
+    for (uint32_t i = 0; i < PEOPLE; ++i)
+        Add(AgentId{FIRST + i});
+    const Vec3 place = AvManagerFindView(AgentId{FIRST})->position;
+    AvSetCamera(place - Vec3{0, 1000, 0}, place);
+    std::vector<HGrModel> models;
+    EXPECT_LT(AvCollectModels(models, 0.01f).count, PEOPLE / 2);
+    Play(0.1f);
+    EXPECT_EQ(AvCollectModels(models, 0.01f).count, PEOPLE);
+    CompositeDataFree();
 }
 
 // As when the player chooses how much detail people in towns have.

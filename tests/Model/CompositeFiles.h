@@ -82,7 +82,11 @@ protected:
         FileSetDefaultArchive(m_archive);
         ModelSetCacheHold(true);
         g_modelServices.getItem = [](ItemId item) { return s_items[item]; };
-
+        WritePeople();
+    }
+    // Into the default archive.
+    static void WritePeople()
+    {
         SkeletonFile skeleton;
         skeleton.header.flags = MDL_FILE_COMPOSITE_BASE;
         for (const uint32_t location : {0x0932B878u, 0x5F19EA9Bu})     // the hands

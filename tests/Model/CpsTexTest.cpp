@@ -125,24 +125,27 @@ TEST_F(CompositeFiles, CrowdsAreLessDetailedAndComeOneAfterTheOther)
 {
     constexpr size_t PEOPLE = 200, CROWD = 700;
     WriteTexture(FileId{IdNumber(CLOTH) + 1}, {256, 128}, 100);     // with half the detail
-    const auto dress = [](uint32_t flags)
+    std::vector<Owned<HCompositePlayer>> people;                    // each nearer than those before
+    const auto dress = [&people](uint32_t flags)
     {
+        const Vec3 place = {static_cast<float>(CROWD - people.size()), 0, 0};
         auto made = CompositePlayerCreate(flags, CompositeResolution::FULL,
-                                          CharDataMakeField(APPEARANCE_PROFESSION, KNIGHT), {});
+                                          CharDataMakeField(APPEARANCE_PROFESSION, KNIGHT), place);
         CompositePlayerSetItem(made.composite.get(), ITEM_CHEST, 0, 1);
         return std::move(made.composite);
     };
-    std::vector<Owned<HCompositePlayer>> people;
     while (people.size() < PEOPLE)
         people.push_back(dress(COMPOSITE_ONE_OF_MANY));
-    const auto countShown = [&]
-    { return std::ranges::count_if(people, [](const auto& somebody) { return !Shown(somebody.get()).empty(); }); };
+    const auto isShown = [](const auto& somebody) { return !Shown(somebody.get()).empty(); };
+    const auto countShown = [&] { return std::ranges::count_if(people, isShown); };
+    const Owned<HCompositePlayer> player = dress(0);
     CompositeProcessPending();
-    EXPECT_GT(countShown(), 0);
-    EXPECT_LT(countShown(), 100) << "also as long as files are on the way";
+    EXPECT_LT(countShown(), 20) << "also as long as files are on the way";
+    EXPECT_TRUE(isShown(player));
+    EXPECT_TRUE(isShown(people.back()));
+    EXPECT_FALSE(isShown(people.front()));
 
     WriteTexture(CLOTH, {512, 256}, 200);
-    const Owned<HCompositePlayer> player = dress(0);
     for (uint32_t frame = 0; frame < 10; ++frame)
         CompositeProcessPending();
     EXPECT_EQ(countShown(), PEOPLE);
@@ -155,6 +158,7 @@ TEST_F(CompositeFiles, CrowdsAreLessDetailedAndComeOneAfterTheOther)
     for (uint32_t frame = 0; frame < 20; ++frame)
         CompositeProcessPending();
     EXPECT_LT(countShown(), 600);
+    EXPECT_TRUE(isShown(people.back()));
     people.erase(people.begin(), people.begin() + PEOPLE);
     for (uint32_t frame = 0; frame < 20; ++frame)
         CompositeProcessPending();
