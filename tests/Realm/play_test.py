@@ -45,12 +45,12 @@ class Play(unittest.TestCase):
         return self.make({
             "tools/configure": "", "programs/cmake": "", "build/release/bin/archive": "", "build/release/bin/Ky.dat": "",
             "build/release/bin/Ky.ini": "",
-            "build/release/bin/Ky.exe": f"trap 'sleep 0.5; echo client >>log; exit' INT HUP\necho begins >>log\n{waits}",
-            "realm/run": f"trap 'echo realm >>log; exit' INT HUP TERM\necho The realm is ready\n{waits}"} | others)
+            "build/release/bin/Ky.exe": f"trap 'sleep 0.5; echo client >>log; exit' INT HUP QUIT\necho begins >>log\n{waits}",
+            "realm/run": f"trap 'echo realm >>log; exit' INT HUP QUIT TERM\necho The realm is ready\n{waits}"} | others)
 
     def test_the_realm_outlives_a_client_that_ends_with_the_terminal(self):
         """As the client then tells it what to keep."""
-        for number in signal.SIGINT, signal.SIGHUP:
+        for number in signal.SIGINT, signal.SIGHUP, signal.SIGQUIT:
             folder = self.make_client()
             player = self.play(folder, start_new_session=True, preexec_fn=lambda: signal.signal(number, signal.SIG_DFL))
             log = folder / "log"
