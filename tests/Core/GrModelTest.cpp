@@ -266,6 +266,27 @@ TEST_F(ModelTest, OnlyVisiblePartsAreDrawn)
     EXPECT_EQ(partsDrawn(GR_RENDER_LAST_BUCKET), (Drawn{{2, 0x7F404040}}));
 }
 
+// Each of them takes as long as thousands of small ones.
+TEST_F(ModelTest, TrianglesThatFillTheScreenHaveAnEnd)
+{
+    const auto isDrawn = [&](uint32_t triangles, float distance)
+    {
+        const Vec3 vertices[] = {{-100, -100, 0}, {100, -100, 0}, {0, 200, 0}};
+        std::vector<uint16_t> indices(3 * triangles);
+        for (size_t i = 0; i < indices.size(); ++i)
+            indices[i] = i % 3;
+        const Owned<HGrGeoset> geoset(GrGeosetCreate(3, GR_FVF_POSITION, vertices, 3 * triangles, indices.data()));
+        const Owned<HGrModel> model = MakeModel(geoset, plain);
+        PlaceModel(model, {0, 0, distance});
+        const HGrModel models[] = {model.get()};
+        GrDeviceRenderModels(test.device, models);
+        return std::ranges::any_of(Flush(), [](const auto& packet) { return packet.Op() == DdiOp::DRAW_GEOSET; });
+    };
+    EXPECT_TRUE(isDrawn(300, 20));
+    EXPECT_FALSE(isDrawn(3000, 20));
+    EXPECT_TRUE(isDrawn(3000, 900));
+}
+
 TEST_F(ModelTest, ACameraThatIsNowhereDoesNoHarm)
 {
     const TestImage image({4, 4}, 0xFFFFFFFF);

@@ -182,6 +182,7 @@ void GrGeosetSetIndices(HGrGeoset geoset, uint32_t indexCount, const uint16_t* i
         return;
     object->indices = std::move(block);
     object->vertexCount = vertexCount;
+    object->surface = -1;
 
     // A range that begins right behind the last vertex counts too.
     uint32_t ranges = 1;

@@ -90,6 +90,7 @@ public:
     const T* Data() const { return m_written ? static_cast<const T*>(m_written->Get()) : m_data; }
     size_t Count() const { return m_count; }
     std::span<const T> Span() const { return {Data(), m_count}; }
+    bool IsWritten() const { return m_written != nullptr; }     // whenever somebody wants the data
 
 private:
     const T* m_data = nullptr;
@@ -129,7 +130,8 @@ public:
     Array<uint32_t> rangeCounts;       // how many bones
     Array<uint32_t> rangeBones;
     uint32_t matrixSlots = 1;
-    bool isMerged = false;     // others are filled with its vertices and indices, so these stay
+    mutable float surface = -1;     // of all triangles; below 0 until somebody asks (GrFill)
+    bool isMerged = false;          // others are filled with its vertices and indices, so these stay
 };
 
 // Null for what GrGeosetCreate refuses; else with one reference and no handle.

@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Prop.h"
 #include "Graphics/Core/GrDev.h"
+#include "Graphics/Core/GrFill.h"
 #include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Core/GrTrans.h"
 
@@ -15,6 +16,9 @@ constexpr float FARTHEST = 1000000;             // of a bone from the origin
 constexpr uint32_t REPORTED_TRANSFORMS = 8;     // bad ones, in the life of the process
 constexpr float UNIT_TOLERANCE = 0.02f;         // of a squared length
 constexpr uint32_t MOST_INDEXED_VERTICES = 0x10000;
+
+// How often the models of a call may cover the whole screen: fifteen times as often as our fullest pictures.
+constexpr float MOST_SCREENS = 512;
 
 // The models that each device's open batch draws.
 Array<Array<GrModel*>>& Queues()
@@ -724,6 +728,11 @@ void GrModelQueue(GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued
         if (amount.triangles == 0 || !ED_CHECK(amount.vertices > 0) ||
             !ED_CHECK(part.drawInfo.sortOrder > 0 && part.drawInfo.sortOrder < GR_BUCKETS))
             continue;
+        const float screens = GrFillMeasure(part, model.transforms.RangeMatrices(static_cast<uint32_t>(i)),
+                                            amount.triangles, model.view, nearest);
+        if (call.screens + screens > MOST_SCREENS)
+            continue;
+        call.screens += screens;
 
         const float depth = std::max(0.0f, nearest);     // 0 also when a camera that is nowhere gives no number
         GrQueuedPart& place = queued.Add();

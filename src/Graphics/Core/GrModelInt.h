@@ -63,6 +63,7 @@ struct GrQueueCall
     uint32_t categoryMask;     // models of other categories are left out
     uint32_t flags;            // GrRenderFlags
     GrQueueCounts counts;
+    float screens = 0;        // that the parts cover, one above the other
     bool isSteady = true;     // only changes of the models could make the next call draw something else
 };
 

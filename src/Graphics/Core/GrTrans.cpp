@@ -628,6 +628,11 @@ const GrMatrix& GrViewGetViewMatrix(const GrView* view)
     return view->View();
 }
 
+const GrMatrix& GrViewGetProjectionMatrix(const GrView* view)
+{
+    return view->Projection();
+}
+
 GrFrustum GrViewGetFrustum(const GrView* view)
 {
     return view->Frustum();

@@ -169,7 +169,8 @@ inline void GrPerfCount(GrPerfCounter counter, uint32_t amount)     // for the c
 
 void GrViewPurge();                                  // when the last device ends
 GrPlane GrViewGetDepthPlane(const GrView* view);     // whose distance is the depth, 1 on the far plane
-const GrView* GrViewGetById(uint32_t view);          // null and a failed check without one
+const GrMatrix& GrViewGetProjectionMatrix(const GrView* view);
+const GrView* GrViewGetById(uint32_t view);     // null and a failed check without one
 
 // A model without a handle, with one reference.
 GrModel* GrModelCreateFromParts(std::span<GrGeometry* const> geosets, std::span<CIGrMaterial* const> materials,
