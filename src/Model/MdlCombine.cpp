@@ -577,6 +577,8 @@ MdlCombined ModelCombineGeometries(const MdlSkeleton& skeleton, std::span<const 
     if (combined.geometry && combined.skeleton && combined.skeleton->origin == skeleton.content)
         return combined;
 
+    if (!MdlMemory::HasRoom(SizeOf(pieces)))
+        return {std::make_shared<MdlGeometryContent>(), skeleton.content};
     Combiner combiner(skeleton, pieces, slots, onlyOwnTextures);
     for (const MdlGeometryRef& piece : pieces)
         combiner.Add(*piece);

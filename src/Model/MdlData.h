@@ -16,6 +16,7 @@
 #include "Model/ModelApi.h"
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <memory_resource>
 #include <numeric>
@@ -28,7 +29,16 @@ class MdlMemory
 {
 public:
     // For what is read from so many bytes of a file: lists of lists take more room than there.
-    explicit MdlMemory(size_t fileSize) : m_blocks(fileSize + fileSize / 4 + 1024) {}
+    explicit MdlMemory(size_t fileSize) : m_fileSize(fileSize), m_blocks(fileSize + fileSize / 4 + 1024)
+    {
+        s_taken += fileSize;
+    }
+    ~MdlMemory() { s_taken -= m_fileSize; }
+    MdlMemory(const MdlMemory&) = delete;
+    MdlMemory& operator=(const MdlMemory&) = delete;
+
+    // Whether so much more may be there beside all that is. Each file has its end, but there can be any number of them.
+    static bool HasRoom(size_t fileSize) { return s_taken + fileSize <= MOST; }
 
     // Not yet written.
     template <typename T>
@@ -60,6 +70,10 @@ public:
     }
 
 private:
+    // All files of the game take 20 MB, and as many dressed people as a place may have 170.
+    static constexpr size_t MOST = 512 << 20;
+    inline static std::atomic<size_t> s_taken = 0;
+    const size_t m_fileSize;
     std::pmr::monotonic_buffer_resource m_blocks;
 };
 

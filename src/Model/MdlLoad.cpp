@@ -208,6 +208,11 @@ bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleto
         LogPrint(LOG_FAILURE, "Model: invalid model file '%S'", FileShownName(file).Text());
         return false;
     }
+    if (!MdlMemory::HasRoom(bytes.size()))
+    {
+        LogPrint(LOG_FAILURE, "Model: '%S' has no room beside the others", FileShownName(file).Text());
+        return true;     // to expand it anew would be of no use
+    }
     bool isWhole = true;
     LoadedSkeleton bones;
     if (skeleton)

@@ -46,6 +46,20 @@ TEST(MdlLoad, RecordsOutliveTheirUsersForAMoment)
     EXPECT_FALSE(ModelFileCacheFind(MdlKind::GEOMETRY, u"C:\\box.mdl"));
 }
 
+// However many files there are, each as large as may be.
+TEST(MdlLoad, ModelsHaveTheirRoomTogether)
+{
+    const TestRoot root;
+    root.Write("box.mdl", Save({}, {}));
+    {
+        const MdlMemory others(512 << 20);
+        EXPECT_TRUE(ModelFileLoad(u"C:\\box.mdl").geometry->content->IsEmpty());
+        ModelDataFlush();
+    }
+    EXPECT_FALSE(ModelFileLoad(u"C:\\box.mdl").geometry->content->IsEmpty());
+    ModelDataFlush();
+}
+
 TEST(MdlLoad, AnimationFilesLendTheirMotions)
 {
     const TestRoot root;
