@@ -56,8 +56,8 @@ class FileBloater
 {
 public:
     FileBloater(std::span<const uint8_t> compact, const char16_t* name, const ModelFindAnimation& findAnimation)
-        : m_compact(compact), m_name(name), m_findAnimation(findAnimation), m_model(RiffGetFileType(compact)),
-          m_collision(MDL_FILE_TYPE)
+        : m_compact(compact), m_name(name), m_findAnimation(findAnimation), m_type(RiffGetFileType(compact)),
+          m_model(m_type), m_collision(MDL_FILE_TYPE)
     {
     }
 
@@ -76,7 +76,15 @@ public:
             CopyList(from, to);
         CopyOutline();
         CopyObstacles();
-        return {m_isWhole, m_model.Save(), m_collision.Save(),
+        std::vector<uint8_t> model = m_model.Save();
+        // What the game refuses it would expand anew whenever it loads it: it gets a file that holds nothing.
+        if (!MdlIsWholeFile(model))
+        {
+            LogPrint(LOG_FAILURE, "Model Decomp: nothing could load '%S'", FileShownName(m_name).Text());
+            m_isWhole = false;
+            model = ChunkWriter(m_type).Save();
+        }
+        return {m_isWhole, std::move(model), m_collision.Save(),
                 ToVector(ModelGetPictureFile(m_compact.Get(MDL_COMPACT_PICTURE))),
                 ToVector(ModelGetPictureFile(m_compact.Get(MDL_COMPACT_PICTURE_MASK)))};
     }
@@ -208,6 +216,7 @@ private:
     MdlChunks m_compact;
     const char16_t* m_name;
     const ModelFindAnimation& m_findAnimation;
+    const uint32_t m_type;
     ChunkWriter m_model;
     ChunkWriter m_collision;
     uint32_t m_fileFlags = 0;

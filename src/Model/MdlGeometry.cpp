@@ -12,6 +12,7 @@ constexpr uint32_t MOST_CLOTH_ITERATIONS = 31;
 constexpr uint32_t MOST_RANGE_BONES = 4;
 constexpr uint32_t LAST_PROGRAM = 2;
 constexpr uint32_t MODEL_FORMATS_END = 0x4000;
+constexpr size_t LONGEST_CONSTANT = 64;     // their names stay as long as the program
 
 // Only in files: what a stage says of its slot and its texture.
 constexpr uint32_t SLOT_NUMBER = 0x1F;
@@ -111,8 +112,8 @@ std::optional<MdlTime> ConvertSeconds(float seconds)
 class GeometryReader
 {
 public:
-    GeometryReader(ByteReader& in, const MdlGeometryHeader& header, MdlGeometryContent& content)
-        : m_in(in), m_header(header), m_content(content), m_memory(*content.memory)
+    GeometryReader(ByteReader& in, const MdlGeometryHeader& header, MdlGeometryContent& content, bool isForUse)
+        : m_in(in), m_header(header), m_content(content), m_memory(*content.memory), m_isForUse(isForUse)
     {
     }
 
@@ -457,10 +458,10 @@ private:
             std::string name;
             for (char c = static_cast<char>(m_in.U8()); c; c = static_cast<char>(m_in.U8()))
                 name += c;
-            if (m_in.HasFailed())
+            if (m_in.HasFailed() || name.size() > LONGEST_CONSTANT)
                 return false;
-            const GrMatConst id = GrMatConstDefineVector(name.c_str());
-            constant = {flags.U32(), tracks.U32(), GrMatConstGetName(id), id};
+            const GrMatConst id = m_isForUse ? GrMatConstDefineVector(name.c_str()) : GrMatConst{};
+            constant = {flags.U32(), tracks.U32(), m_isForUse ? GrMatConstGetName(id) : "", id};
         }
         m_content.constants = constants;
         return true;
@@ -686,6 +687,7 @@ private:
     const MdlGeometryHeader& m_header;
     MdlGeometryContent& m_content;
     MdlMemory& m_memory;
+    const bool m_isForUse;
     std::span<MdlMaterial> m_materials;
     std::span<MdlBinaryMaterial> m_binaryMaterials;
     uint64_t m_rangeCount = 0;
@@ -737,7 +739,7 @@ std::optional<int32_t> ModelConvertTextureIndex(int32_t index)
     return index;
 }
 
-MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content)
+MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content, bool isForUse)
 {
     ByteReader in(chunk);
     if (in.U32() != MDL_VERSION)
@@ -754,7 +756,7 @@ MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk, MdlGeometryCont
     if (header.fileFlags & MDL_FILE_SWAYS)
         content.options |= MDL_GEOMETRY_SWAYS;
 
-    GeometryReader reader(in, header, content);
+    GeometryReader reader(in, header, content, isForUse);
     for (const Step& step : STEPS)
         if (!(reader.*step.read)() || in.HasFailed())
             return step.failure;

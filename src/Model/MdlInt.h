@@ -207,6 +207,9 @@ MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts = MDL_LOAD_BOTH
 
 // Whether an expanded file has sequences that can be read. Any thread may ask.
 bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes);
+
+// Whether nothing in an expanded file would be refused. Any thread may ask.
+bool MdlIsWholeFile(std::span<const uint8_t> bytes);
 bool ModelFileCacheFind(MdlKind kind, const FileRef& file);
 
 // Fills records from an expanded file; either may be null. What is damaged becomes empty, and the answer is false.
@@ -245,8 +248,8 @@ struct MdlSkeletonNames
 };
 MdlResult ModelFileParseSkeleton(std::span<const uint8_t> chunk, const MdlSkeletonNames& names,
                                  MdlSkeletonContent& content);
-MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk,
-                                 MdlGeometryContent& content);     // which has its names
+// The content has its names. Unless it is for use, any thread may ask.
+MdlResult ModelFileParseGeometry(std::span<const uint8_t> chunk, MdlGeometryContent& content, bool isForUse = true);
 
 uint32_t ModelConvertStageFlags(uint32_t flags);
 GrLayerOp ModelConvertTextureOp(uint32_t operation);

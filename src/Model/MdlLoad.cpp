@@ -115,7 +115,7 @@ struct LoadedGeometry
     MdlResult result = MDL_LOADED;
     std::shared_ptr<MdlGeometryContent> content = std::make_shared<MdlGeometryContent>();
 };
-LoadedGeometry ReadGeometry(MdlChunks& file, bool isByPath)
+LoadedGeometry ReadGeometry(MdlChunks& file, bool isByPath, bool isForUse = true)
 {
     LoadedGeometry loaded;
     const std::span<const uint8_t> chunk = file.Get(MDL_GEOMETRY);
@@ -127,7 +127,7 @@ LoadedGeometry ReadGeometry(MdlChunks& file, bool isByPath)
     content.binaryMaterialNames = ModelReadStringList(file.Get(MDL_BINARY_MATERIALS), *content.memory);
     if (isByPath)
         content.options |= MDL_GEOMETRY_BY_PATH;
-    loaded.result = ModelFileParseGeometry(chunk, content);
+    loaded.result = ModelFileParseGeometry(chunk, content, isForUse);
     return loaded;
 }
 
@@ -245,6 +245,12 @@ bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes)
     MdlChunks chunks(bytes);
     const LoadedSkeleton loaded = ReadSkeleton(chunks);
     return loaded.result == MDL_LOADED && !loaded.content->sequences.empty();
+}
+
+bool MdlIsWholeFile(std::span<const uint8_t> bytes)
+{
+    MdlChunks chunks(bytes);
+    return ReadSkeleton(chunks).result == MDL_LOADED && ReadGeometry(chunks, false, false).result == MDL_LOADED;
 }
 
 bool ModelFileCacheFind(MdlKind kind, const FileRef& file)

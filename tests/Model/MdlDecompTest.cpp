@@ -58,11 +58,13 @@ Bytes ChunkOf(const Bytes& file, MdlChunk id)
     return {chunk.begin(), chunk.end()};
 }
 
+const Bytes SKIN = Joined({BytesOf(uint32_t{1}), NamesChunk({u"skin"})});
+
 Bytes WholeModel()
 {
     return File({{MDL_COMPACT_GEOMETRY, Sheet(CompactSheet(12), 0.3f, 1)},
                  {MDL_COMPACT_SKELETON, CompactSkeleton().Chunk()},
-                 {MDL_COMPACT_TEXTURES, Joined({BytesOf(uint32_t{1}), NamesChunk({u"skin"})})},
+                 {MDL_COMPACT_TEXTURES, SKIN},
                  {MDL_COMPACT_OUTLINE, BytesOf(uint32_t{2}, uint32_t{1}, std::array<float, 4>{1, 2, 3, 4})},
                  {MDL_COMPACT_OBSTACLES,
                   BytesOf(uint32_t{1}, uint32_t{1}, uint32_t{0}, uint32_t{1}, std::array<float, 4>{1, 2, 3, 4})},
@@ -167,6 +169,7 @@ TEST(MdlDecomp, ADamagedChunkIsLeftOut)
     cutOff.pop_back();
     const ModelExpanded expanded = ModelExpand(File({{MDL_COMPACT_SKELETON, cutOff},
                                                      {MDL_COMPACT_GEOMETRY, Sheet(CompactSheet(3), 0, 0)},
+                                                     {MDL_COMPACT_TEXTURES, SKIN},
                                                      {MDL_COMPACT_SOUNDS, BytesOf(uint32_t{2}, uint32_t{0})}}),
                                                u"x", {});
     EXPECT_FALSE(expanded.isWhole);
@@ -176,6 +179,20 @@ TEST(MdlDecomp, ADamagedChunkIsLeftOut)
 
     for (const Bytes& other : {Bytes(), Bytes{1, 2, 3}, File({}, 3)})
         EXPECT_TRUE(ModelExpand(other, u"x", {}).model.empty());
+}
+
+// The game would expand it anew whenever it loads it.
+TEST(MdlDecomp, WhatNobodyCouldLoadIsLeftOut)
+{
+    const auto expand = [](const Bytes& names)
+    {
+        return ModelExpand(File({{MDL_COMPACT_GEOMETRY, Sheet(CompactSheet(3), 0, 0)}, {MDL_COMPACT_TEXTURES, names}}),
+                           u"x", {});
+    };
+    EXPECT_TRUE(expand(SKIN).isWhole);
+    const ModelExpanded refused = expand({});
+    EXPECT_FALSE(refused.isWhole);
+    EXPECT_TRUE(MdlIsWholeFile(refused.model));
 }
 
 TEST(MdlDecomp, ASkeletonOfEndlessKeysIsLeftOut)
