@@ -85,6 +85,23 @@ TEST(PathImport, ADoorNeedsItsOtherSide)
     }
 }
 
+// Whoever makes a map chooses the numbers. If many of them were in one bucket, this would take minutes.
+TEST(PathImport, DoorsMayHaveAnyNumbers)
+{
+    constexpr uint64_t BUCKETS = 351'061;
+    std::vector<PathPlane> planes(28);
+    for (uint64_t plane = 0; plane < planes.size(); ++plane)
+    {
+        planes[plane].AddRectangle(0, 0, 100, 100);
+        planes[plane].AddPoint(50, 50);
+        for (uint64_t id = 0; id <= 0xFFFF; ++id)
+            if (const uint64_t other = BUCKETS - (id << 32 | plane << 16) % BUCKETS; other < 0xFFFF)
+                planes[plane].portals.push_back(
+                    {.otherPlane = static_cast<uint16_t>(other), .id = static_cast<uint16_t>(id)});
+    }
+    EXPECT_TRUE(Import(WritePaths(planes)));
+}
+
 // Ways search it as if it were so.
 TEST(PathImport, WhatLiesAlongADoorFollowsEachOther)
 {

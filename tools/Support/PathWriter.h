@@ -62,7 +62,7 @@ inline std::vector<uint8_t> WritePaths(std::span<PathPlane> planes, std::span<co
     const auto buildPlanes = [&]
     {
         out.U32(static_cast<uint32_t>(planes.size()));
-        std::vector<PathPortalLink> links;
+        PathPortalLinks links;
         PathBuildEffort effort;
         MsProgress progress;
         for (size_t i = 0; i < planes.size(); ++i)

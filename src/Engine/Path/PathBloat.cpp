@@ -151,7 +151,7 @@ bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgr
     std::span<const PathBuildSegment> segments = sources.segments;
     std::span<const PathPortalSource> portals = sources.portals;
     std::span<const PathBuildPoint> points = sources.points;
-    std::vector<PathPortalLink> links;
+    PathPortalLinks links;
     PathBuildEffort effort;
     uint32_t built = 0;
     bool isGood = true;

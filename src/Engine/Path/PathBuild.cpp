@@ -491,8 +491,8 @@ bool AddWalls(const PathBuildPlane& plane, std::optional<PathBuild>& build, Path
 }
 }
 
-bool PathBuildMap(const PathBuildPlane& plane, std::vector<PathPortalLink>& links, PathBuildEffort& effort,
-                  MsProgress& progress, ByteWriter& out)
+bool PathBuildMap(const PathBuildPlane& plane, PathPortalLinks& links, PathBuildEffort& effort, MsProgress& progress,
+                  ByteWriter& out)
 {
     std::optional<PathBuild> build;
     progress.Push(0.8f);

@@ -13,6 +13,7 @@
 
 #include <cmath>
 #include <limits>
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -185,12 +186,13 @@ struct PathBuildEffort
     }
 };
 
-// What a plane has at a door to another one.
+// What planes have at their doors to others, by the plane and the door's id: the stretch that has ground behind it. A map may have
+// thousands of doors, and each looks for its other side.
 struct PathPortalLink
 {
-    uint16_t plane = 0, id = 0;
-    PathVertex upper, lower;     // the stretch that has ground behind it
+    PathVertex upper, lower;
 };
+using PathPortalLinks = std::map<std::pair<uint16_t, uint16_t>, PathPortalLink>;
 
 // The build of one plane. Its steps are called in this order; after false it is of no use any more.
 class PathBuild
@@ -212,7 +214,7 @@ public:
 
     // Finds what lies along the doors. Those to earlier planes are cut to what these have there; links to others are
     // added.
-    bool MakePortals(uint16_t plane, std::span<const PathPortalSource> portals, std::vector<PathPortalLink>& links);
+    bool MakePortals(uint16_t plane, std::span<const PathPortalSource> portals, PathPortalLinks& links);
 
     bool Write(std::span<const PathBuildPoint> points, ByteWriter& out);
 
@@ -284,10 +286,10 @@ private:
     void CutUselessNodes();
 
     // PathPortal.cpp
-    void CutToLinks(std::span<const PathPortalLink> links);
-    PathBuildTrapezoid* CutToLink(PathBuildTrapezoid* trapezoid, PathSide side, std::span<const PathPortalLink> links);
+    void CutToLinks(const PathPortalLinks& links);
+    PathBuildTrapezoid* CutToLink(PathBuildTrapezoid* trapezoid, PathSide side, const PathPortalLinks& links);
     bool Divide(size_t portal, uint16_t plane);
-    void Collect(Portal& portal, uint16_t plane, std::vector<PathPortalLink>& links);
+    void Collect(Portal& portal, uint16_t plane, PathPortalLinks& links);
 
     PathBuildEffort& m_effort;
     BlockPool<PathBuildNode> m_nodePool;
@@ -314,5 +316,5 @@ struct PathBuildPlane
     std::span<const PathPortalSource> portals;
     std::span<const PathBuildPoint> points;
 };
-bool PathBuildMap(const PathBuildPlane& plane, std::vector<PathPortalLink>& links, PathBuildEffort& effort,
-                  MsProgress& progress, ByteWriter& out);
+bool PathBuildMap(const PathBuildPlane& plane, PathPortalLinks& links, PathBuildEffort& effort, MsProgress& progress,
+                  ByteWriter& out);

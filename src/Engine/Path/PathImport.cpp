@@ -1,7 +1,7 @@
 // Reads the full form of path maps. It comes from outside, so this is where each number in it is compared, once for all.
 #include "Engine/Path/PathMap.h"
 
-#include <unordered_map>
+#include <map>
 
 namespace
 {
@@ -273,9 +273,9 @@ private:
     }
 
     PathMapSet& m_set;
-    uint32_t m_trapezoidCount = 0;      // so far
-    std::vector<uint32_t> m_sorted;     // from where on each reference of the map lies below those before it
-    std::unordered_map<uint64_t, uint32_t> m_doors;     // the first of each side
+    uint32_t m_trapezoidCount = 0;            // so far
+    std::vector<uint32_t> m_sorted;           // from where on each reference of the map lies below those before it
+    std::map<uint64_t, uint32_t> m_doors;     // the first of each side
     bool m_isGood = true;
 };
 

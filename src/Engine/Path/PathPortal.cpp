@@ -6,8 +6,7 @@
 
 #include <algorithm>
 
-bool PathBuild::MakePortals(uint16_t plane, std::span<const PathPortalSource> portals,
-                            std::vector<PathPortalLink>& links)
+bool PathBuild::MakePortals(uint16_t plane, std::span<const PathPortalSource> portals, PathPortalLinks& links)
 {
     for (const PathPortalSource& source : portals)
         m_portals.push_back({source});
@@ -33,7 +32,7 @@ bool PathBuild::MakePortals(uint16_t plane, std::span<const PathPortalSource> po
 }
 
 // Where an earlier plane has no ground at a door, there is a wall.
-void PathBuild::CutToLinks(std::span<const PathPortalLink> links)
+void PathBuild::CutToLinks(const PathPortalLinks& links)
 {
     PathBuildTrapezoid* next;
     for (PathBuildTrapezoid* trapezoid = m_trapezoids.First(); trapezoid; trapezoid = next)
@@ -52,20 +51,19 @@ void PathBuild::CutToLinks(std::span<const PathPortalLink> links)
 }
 
 // Answers the part that lies along the door.
-PathBuildTrapezoid* PathBuild::CutToLink(PathBuildTrapezoid* trapezoid, PathSide side,
-                                         std::span<const PathPortalLink> links)
+PathBuildTrapezoid* PathBuild::CutToLink(PathBuildTrapezoid* trapezoid, PathSide side, const PathPortalLinks& links)
 {
     const uint16_t portal = trapezoid->portals[side];
     if (portal == PATH_NO_PORTAL)
         return trapezoid;
     const PathPortalSource& source = m_portals[portal].source;
-    const auto link = std::ranges::find_if(links, [&](const PathPortalLink& other)
-                                           { return other.plane == source.otherPlane && other.id == source.id; });
-    if (link == links.end())
+    const auto found = links.find({source.otherPlane, source.id});
+    if (found == links.end())
         return trapezoid;
 
-    const double top = std::min(link->upper.y, trapezoid->Top());
-    const double bottom = std::max(link->lower.y, trapezoid->Bottom());
+    const PathPortalLink& link = found->second;
+    const double top = std::min(link.upper.y, trapezoid->Top());
+    const double bottom = std::max(link.lower.y, trapezoid->Bottom());
     if (top < bottom)
     {
         trapezoid->portals[side] = PATH_NO_PORTAL;
@@ -79,9 +77,9 @@ PathBuildTrapezoid* PathBuild::CutToLink(PathBuildTrapezoid* trapezoid, PathSide
         trapezoid = parts[beyond == PATH_TOP ? PATH_BOTTOM : PATH_TOP];
     };
     if (top != trapezoid->Top())
-        split(link->upper, PATH_TOP);
+        split(link.upper, PATH_TOP);
     if (bottom != trapezoid->Bottom())
-        split(link->lower, PATH_BOTTOM);
+        split(link.lower, PATH_BOTTOM);
     return trapezoid;
 }
 
@@ -114,7 +112,7 @@ bool PathBuild::Divide(size_t portal, uint16_t plane)
 }
 
 // Lists the trapezoids along a door from top to bottom. What comes after a gap doesn't count.
-void PathBuild::Collect(Portal& portal, uint16_t plane, std::vector<PathPortalLink>& links)
+void PathBuild::Collect(Portal& portal, uint16_t plane, PathPortalLinks& links)
 {
     const PathSide side = portal.trapezoids[PATH_RIGHT].empty() ? PATH_LEFT : PATH_RIGHT;
     std::vector<PathBuildTrapezoid*>& trapezoids = portal.trapezoids[side];
@@ -140,5 +138,6 @@ void PathBuild::Collect(Portal& portal, uint16_t plane, std::vector<PathPortalLi
         return;
     const PathBuildTrapezoid::End& top = trapezoids.front()->ends[PATH_TOP];
     const PathBuildTrapezoid::End& bottom = trapezoids.back()->ends[PATH_BOTTOM];
-    links.push_back({plane, portal.source.id, {top.x[side], top.vertex.y}, {bottom.x[side], bottom.vertex.y}});
+    links.try_emplace({plane, portal.source.id},
+                      PathPortalLink{{top.x[side], top.vertex.y}, {bottom.x[side], bottom.vertex.y}});
 }
