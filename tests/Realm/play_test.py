@@ -121,6 +121,16 @@ class Play(unittest.TestCase):
         left.touch()
         self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
 
+    def test_wine_is_whole_after_the_machine_has_stopped(self):
+        """Then only the names may have got to the disk of what nobody waited for."""
+        folder = self.make({
+            "programs/wineboot": 'mkdir -p "$WINEPREFIX/drive_c/users"\necho Windows >"$WINEPREFIX/system.reg"',
+            "programs/wine": "", "programs/wineserver": "", "programs/sync": "/bin/touch synced",
+            "programs/touch": '[[ $1 != */.is-whole || -e synced ]] || : >"$WINEPREFIX/system.reg"\n/bin/touch "$@"'})
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
+        self.assertEqual((folder / "build/windows/wine/system.reg").read_text(), "Windows\n")
+
     # --- Other users of the machine, who mean harm ---
 
     def test_they_can_not_read_a_password(self):
