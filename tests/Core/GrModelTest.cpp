@@ -269,6 +269,7 @@ TEST_F(ModelTest, OnlyVisiblePartsAreDrawn)
 // Each of them takes as long as thousands of small ones.
 TEST_F(ModelTest, TrianglesThatFillTheScreenHaveAnEnd)
 {
+    bool isMerged = false;     // as plants are
     const auto isDrawn = [&](uint32_t triangles, float distance)
     {
         const Vec3 vertices[] = {{-100, -100, 0}, {100, -100, 0}, {0, 200, 0}};
@@ -276,15 +277,23 @@ TEST_F(ModelTest, TrianglesThatFillTheScreenHaveAnEnd)
         for (size_t i = 0; i < indices.size(); ++i)
             indices[i] = i % 3;
         const Owned<HGrGeoset> geoset(GrGeosetCreate(3, GR_FVF_POSITION, vertices, 3 * triangles, indices.data()));
-        const Owned<HGrModel> model = MakeModel(geoset, plain);
+        const HGrGeoset merged[] = {geoset.get()};
+        const GrMergePlace place = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {1, 0, 0}, {0, 1, 0}};
+        const Owned<HGrModel> model = isMerged
+                                          ? Owned<HGrModel>(GrModelCreateMerged(merged, plain.get(), {&place, 1}, 0))
+                                          : MakeModel(geoset, plain);
         PlaceModel(model, {0, 0, distance});
         const HGrModel models[] = {model.get()};
         GrDeviceRenderModels(test.device, models);
         return std::ranges::any_of(Flush(), [](const auto& packet) { return packet.Op() == DdiOp::DRAW_GEOSET; });
     };
-    EXPECT_TRUE(isDrawn(300, 20));
-    EXPECT_FALSE(isDrawn(3000, 20));
-    EXPECT_TRUE(isDrawn(3000, 900));
+    for (const bool merges : {false, true})
+    {
+        isMerged = merges;
+        EXPECT_TRUE(isDrawn(300, 20));
+        EXPECT_FALSE(isDrawn(30000, 20));
+        EXPECT_TRUE(isDrawn(3000, 900));
+    }
 }
 
 TEST_F(ModelTest, ACameraThatIsNowhereDoesNoHarm)

@@ -8,7 +8,8 @@
 
 namespace
 {
-constexpr float FEW_SCREENS = 2;     // that nobody looks at more closely
+constexpr float FEW_SCREENS = 2;          // that nobody looks at more closely
+constexpr float PLANTS_NEAREST = 500;     // units
 
 // Of so many triangles one is looked at, but of small parts more.
 constexpr uint32_t MOST_STEP = 32, LEAST_LOOKS = 64;
@@ -147,14 +148,17 @@ float GrFillMeasure(const GrModelPart& part, std::span<const GrMatrix> matrices,
         return CoveredBy(static_cast<CIGrDynamicGeoset&>(*part.geometry), matrices, triangles, view);
 
     const CIGrGeoset& geoset = part.Static();
-    if (geoset.vertices.bytes.IsWritten())
-        return 0;     // plants, whose vertices are there only while the device takes them
-    if (matrices.size() == 1)
+    const auto coveredFrom = [&](float eye)
     {
-        const float stretched = GrMatrixGetMaxScale(matrices[0]);
-        if (const float all = SurfaceOf(geoset) * stretched * stretched * scale / 4; all < FEW_SCREENS)
+        const float stretched = GrMatrixGetMaxScale(matrices[0]) * depth / std::max(depth, eye);
+        return SurfaceOf(geoset) * stretched * stretched * scale / 4;
+    };
+    // Plants, whose vertices are there only while the device takes them: as if none of them were nearer than that.
+    if (geoset.vertices.bytes.IsWritten())
+        return std::min(most, coveredFrom(PLANTS_NEAREST * projection.rows[2][2]));
+    if (matrices.size() == 1)
+        if (const float all = coveredFrom(0); all < FEW_SCREENS)
             return all;
-    }
     return CoveredBy({geoset.vertices.bytes.Data(), geoset.vertices.format, geoset.indices.Data(), matrices}, triangles,
                      view);
 }
