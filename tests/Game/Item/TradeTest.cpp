@@ -122,7 +122,7 @@ TEST_F(TradeTest, AnInvitationCanBeDeclined)
 TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
 {
     constexpr uint32_t FIRST_SLOT = 2;
-    const ItemId pelts = m_pockets.Add({.quantity = 5});
+    const ItemId pelts = m_pockets.Add({.quantity = UINT8_MAX});
     Begin(false);
     const FrameId bag = FrCreate(m_window, {.id = 51, .proc = &InvBagProc, .parameter = 0u});
     const auto left = [&]
@@ -132,10 +132,10 @@ TEST_F(TradeTest, TheRestOfAStackIsStillInItsBag)
     };
     FrNotifyParent(At(u"CartPlayer"), GmTradeCartAdded{{pelts, 2}});
     Answer(DONE);
-    EXPECT_EQ(left(), 3u);
+    EXPECT_EQ(left(), 253u);
     FrNotifyParent(At(u"CartPlayer"), GmTradeCartRemoved{{pelts, 2}});
     Answer(DONE);
-    EXPECT_EQ(left(), 5u);
+    EXPECT_EQ(left(), 255u);
 }
 
 TEST_F(TradeTest, WhoUsesWhatWasOfferedTakesItBack)

@@ -105,6 +105,7 @@ TEST_F(GmTipTest, SkillsAreToldAtTheRankOfTheAgent)
                       .skill = STRIKE, .hero = GmTipSkillHero::DISABLED, .mode = GmTipSkillRank::GIVEN, .rank = 15}),
               "4 | 5 | Keen Gash | Blade Attack. 12 more damage. Bleeding: 14 seconds. (Attribute: Blades)\n"
               "This skill is switched off for the hero. Hold Shift and click to switch it on.");
+    EXPECT_EQ(Tip(GmTipSkillProc, GmTipSkillParam{}), "") << "of an effect that comes from no skill";
 }
 
 TEST_F(GmTipTest, AttributesAreToldWithWhatTheyCost)

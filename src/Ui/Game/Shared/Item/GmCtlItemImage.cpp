@@ -27,7 +27,7 @@ enum : uint32_t
     COUNT_LAYER = 6
 };
 
-constexpr int32_t OWN_COUNT = -1, MOST = 250;
+constexpr int32_t OWN_COUNT = -1, MOST = UINT8_MAX;     // as many as an item can have
 
 // Which look the flags choose; the first line that fits holds.
 struct Look

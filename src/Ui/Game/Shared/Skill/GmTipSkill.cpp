@@ -33,8 +33,8 @@ public:
     void Create(const FrCreateMsg& in)
     {
         m_about = in.Get<GmTipSkillParam>();
-        if (!ED_CHECK(m_about.skill != SkillId{}) || IdNumber(m_about.skill) >= SKILL_COUNT)
-            return;
+        if (m_about.skill == SkillId{} || IdNumber(m_about.skill) >= SKILL_COUNT)
+            return;     // servers may tell of an effect that comes from no skill
         for (const GmSkStat stat : STATS)
             if (GmSkHasStat(m_about.skill, stat))
                 FrIgnoreMouse(FrCreate(Frame(), {.id = static_cast<uint32_t>(stat),
