@@ -190,11 +190,13 @@ void DeleteAllBehind(const Music& current)
 
 SndMusicHandle::~SndMusicHandle()
 {
-    if (music)
-    {
-        music->handle = nullptr;
+    if (!music)
+        return;
+    music->handle = nullptr;
+    if (music == s_state->queue.First())
         Stop(*music);
-    }
+    else
+        Delete(*music);     // it hasn't begun
 }
 
 // ---- Pieces ---------------------------------------------------------------------------------------------------------

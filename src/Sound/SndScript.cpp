@@ -135,6 +135,7 @@ public:
     static constexpr int32_t STOPPED = -1;
     static constexpr int32_t MODE_OF_CATEGORY = 3;
     static constexpr size_t MOST_CHILDREN = 32;     // a script that plays itself would take all the time
+    static constexpr uint32_t MOST_PIECES = 4;      // of music between two waits: only the last one is heard
 
     // The next sound begins with what all have in common.
     void ForgetSettings()
@@ -159,6 +160,7 @@ public:
     uint32_t initialFlags = 0;
     Array<Owned<HSound>> children;
     Owned<HMusic> music;
+    uint32_t piecesLeft = 0;     // that may begin before it waits
     bool hasReverbChanged = false;
     int32_t reverbPreset = -1;
     int32_t placeMode = MODE_OF_CATEGORY;
@@ -269,8 +271,9 @@ const char16_t* FindFile(const Script& script, int32_t text, char16_t (&path)[PA
 {
     char16_t path[PATH_SIZE];
     const char16_t* name = FindFile(script, text, path);
-    if (!name)
+    if (!name || script.piecesLeft == 0)
         return;
+    --script.piecesLeft;
     script.params.flags = (script.params.flags & ~SND_CATEGORY_MASK) | SND_CATEGORY_MUSIC;
     SndMusicSetPluginValues(a, b, c);
     script.music.reset();
@@ -710,6 +713,7 @@ uint32_t SndScriptRun(HSndScriptContext context)
     if (!ED_CHECK(script))
         return 0;
     DropEnded(*script);
+    script->piecesLeft = Script::MOST_PIECES;
     if (const uint32_t delay = Execute(*script))
         return delay;
     return script->HasSounds() ? SOUNDS_PLAY_ON : 0;

@@ -71,6 +71,7 @@ TEST_F(Music, WaitsWhenItIsToKeepTheCurrentPiece)
 {
     const Owned<HMusic> one(Play(u"C:\\one"));
     const Owned<HMusic> two(Create(u"C:\\two", SND_KEEP_MUSIC)), three(Create(u"C:\\three", SND_KEEP_MUSIC));
+    Create(u"C:\\two", SND_KEEP_MUSIC);     // which nobody holds
     Steps(5);
     EXPECT_TRUE(SndMusicIsAlive(one.get()));
     ASSERT_EQ(device.Playing().size(), 1u);

@@ -307,6 +307,16 @@ TEST_F(Scripts, PlayMusic)
     EXPECT_TRUE(device.Playing().empty());
 }
 
+// A thousand scripts could begin pieces without end, and nobody would see the next frame.
+TEST_F(Scripts, BeginFewPiecesOfMusicAtOnce)
+{
+    std::string text;
+    for (int i = 0; i < 10; ++i)
+        text += "play-music 0 0 0 @song ; ";
+    const Owned<HSound> sound = Play(text + "play-music 0 0 0 @missing ; wait 100000");
+    EXPECT_TRUE(system.Until([&] { return device.Playing().size() == 1; })) << "the last one began, too";
+}
+
 TEST_F(Scripts, CallFunctionsOfTheGame)
 {
     static int s_calls;
