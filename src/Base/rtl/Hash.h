@@ -169,7 +169,9 @@ struct HashByValue
 
         // Buckets are chosen by the low bits, so every bit of the key must reach them. Servers name files and much else by the
         // million: they must not know which numbers meet in one bucket.
-        bits *= 0x9E3779B97F4A7C15 ^ reinterpret_cast<uintptr_t>(&PLACE) << 8;
+        constexpr uint64_t FACTOR = 0x9E3779B97F4A7C15;
+        bits = (bits ^ reinterpret_cast<uintptr_t>(&PLACE) >> 12) * FACTOR;
+        bits = (bits ^ bits >> 32) * FACTOR;
         return static_cast<uint32_t>(bits >> 32);
     }
 

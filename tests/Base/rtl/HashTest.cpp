@@ -88,11 +88,24 @@ TEST(Hash, AMillionMayHaveOneKey)
 // A file server had a million files in a thousand buckets, and nothing else was done for half a minute.
 TEST(Hash, NobodyCanChooseKeysOfOneBucket)
 {
-    constexpr uint64_t INVERSE = 0xF1DE83E19937733D;     // of the factor as the source has it
+    constexpr uint64_t INVERSE = 0xF1DE83E19937733D;     // of the factor
     std::set<uint32_t> hashes;
     for (uint64_t i = 1; i <= 1000; ++i)
-        hashes.insert(HashByValue::Hash(i * INVERSE));
+    {
+        // All of these would have the hash 0 if the program lay at the start of the memory.
+        const uint64_t half = i * INVERSE;
+        hashes.insert(HashByValue::Hash((half ^ half >> 32) * INVERSE));
+    }
     EXPECT_GT(hashes.size(), 900u);
+}
+
+// Where all were as far from each other, a thousand shared twenty buckets in some runs of the program.
+TEST(Hash, NumbersThatFollowEachOtherLieAnywhere)
+{
+    std::set<uint32_t> distances;
+    for (uint32_t i = 1; i <= 1000; ++i)
+        distances.insert(HashByValue::Hash(i + 1) - HashByValue::Hash(i));
+    EXPECT_GT(distances.size(), 900u);
 }
 
 TEST(Hash, FindsTextsWhateverTheirCase)
