@@ -196,6 +196,23 @@ TEST(PathBloat, BuildsTheSameGroundEverywhere)
     EXPECT_EQ(PathComputeChecksum(land.Expand()), 664480823u);
 }
 
+TEST(PathBloat, TriesOnceToBuildWhatCannotBeBuilt)
+{
+    const std::vector<float> heights(SIDE * SIDE);
+    constexpr uint16_t props[] = {0, 7};     // no plane is there for it
+    const PathBuildInput input = {.rect = MAP, .columns = SIDE, .rows = SIDE, .heights = heights, .partProps = props};
+    constexpr Vec2 seeds[] = {{0, 0}};
+    for (const bool isFirst : {true, false})
+    {
+        bool hasBegun = false;
+        MsProgress progress([&](float) { hasBegun = true; });
+        std::vector<uint8_t> full;
+        ByteWriter out(full);
+        EXPECT_FALSE(PathBloat(input, WriteCompactPaths(seeds), progress, out));
+        EXPECT_EQ(hasBegun, isFirst);
+    }
+}
+
 // All of the ground would be traced anew for each.
 TEST(PathBloat, RefusesThousandsOfSeedsOnALargeMap)
 {

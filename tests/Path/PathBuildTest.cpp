@@ -206,6 +206,36 @@ TEST(PathBuild, RefusesThousandsOfWallsThatAllCrossEachOther)
     EXPECT_TRUE(WritePaths(std::span(&plane, 1)).empty());
 }
 
+// The game stands still while it expands a map.
+TEST(PathBuild, RefusesWhatTakesLongerThanAnyGround)
+{
+    const struct
+    {
+        const char* what;
+        PathBuildEffort effort;
+        bool isTooMuch;
+    } cases[] = {
+        {"the largest map, all hills", {122'983, 10'783'377, 1'180'723}, false},
+        {"the same with 20,000 houses", {202'983, 19'527'321, 1'855'399}, false},
+        {"a spike in every fourth cell", {612'485, 71'409'485, 5'379'859}, true},
+        {"walls that all cross each other", {3'000, 2'000'000, 250'000}, true},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.effort.IsTooMuch(), c.isTooMuch) << c.what;
+}
+
+TEST(PathBuild, ComparesWallsThatComeAgainWithNoOthers)
+{
+    const std::vector<PathBuildSegment> walls = RandomWalls(WallKind::RECTANGLES, 100, 1);
+    PathBsp earlier;
+    for (const PathBuildSegment& wall : walls)
+        earlier.Insert(wall);
+    EXPECT_GT(earlier.TakeCompared(), 0u);
+    for (const PathBuildSegment& wall : walls)
+        EXPECT_TRUE(earlier.Insert(wall).empty());
+    EXPECT_EQ(earlier.TakeCompared(), 0u);
+}
+
 // A lattice on a bridge is no mistake. But on each of thousands of bridges?
 TEST(PathBuild, CountsThePlanesOfAMapTogether)
 {

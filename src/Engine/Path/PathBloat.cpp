@@ -220,9 +220,23 @@ uint32_t ChecksumOf(std::span<const uint8_t> planes, std::span<const uint8_t> ob
 {
     return CrcCompute(0, planes.data(), planes.size()) ^ CrcCompute(0, obstacles.data(), obstacles.size());
 }
+
+// Of all that decides whether the full form can be made.
+uint32_t ChecksumOf(const PathBuildInput& input, std::span<const uint8_t> compact)
+{
+    uint32_t checksum = CrcCompute(0, compact.data(), compact.size());
+    const auto add = [&checksum](auto list) { checksum = CrcCompute(checksum, list.data(), list.size_bytes()); };
+    const uint32_t numbers[] = {input.version, input.flags, input.columns, input.rows};
+    add(std::span(numbers));
+    add(std::span(&input.rect, 1));
+    add(input.heights);
+    add(input.vertices);
+    add(input.connections);
+    add(input.partProps);
+    return checksum;
 }
 
-bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out)
+bool Expand(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out)
 {
     ByteReader in(bytes);
     const auto header = in.Read<PathCompactHeader>();
@@ -264,6 +278,21 @@ bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsPr
     WriteChunk(PATH_CHUNK_CHECKSUM, Collect([&](ByteWriter& to) { to.Write(checksum); }), out);
     MsChunkBegin(FULL, MS_CHUNK_END, 0, out);
     return true;
+}
+}
+
+bool PathBloat(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgress& progress, ByteWriter& out)
+{
+    // A damaged map comes again and again: when it is fetched anew, and whenever somebody wants to go there. To find out that it
+    // can't be built may take seconds.
+    static std::set<uint32_t> s_refused;
+    const uint32_t checksum = ChecksumOf(input, bytes);
+    if (s_refused.contains(checksum))
+        return false;
+    if (Expand(input, bytes, progress, out))
+        return true;
+    s_refused.insert(checksum);
+    return false;
 }
 
 uint32_t PathComputeChecksum(std::span<const uint8_t> bytes)

@@ -3,6 +3,7 @@
 #include "Engine/Path/PathBuild.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace
 {
@@ -12,8 +13,18 @@ constexpr size_t MOST_PLACES = 32;     // of a wall, on average
 constexpr size_t FREE_NODES = 4096;
 }
 
+size_t PathBsp::SameEnds::operator()(const PathBuildSegment& wall) const
+{
+    uint64_t hash = 0;
+    for (const double place : {wall.upper.x, wall.upper.y, wall.lower.x, wall.lower.y})
+        hash = HashByValue::Hash(hash ^ std::bit_cast<uint64_t>(place));
+    return hash;
+}
+
 std::span<const PathCut> PathBsp::Insert(const PathBuildSegment& wall)
 {
+    if (m_whole.contains(wall))
+        return {};
     m_cuts.assign({{0, true}, {1, true}});
     m_covered.clear();
     m_places.clear();
@@ -21,6 +32,8 @@ std::span<const PathCut> PathBsp::Insert(const PathBuildSegment& wall)
     FinishCuts();
     if (!m_cuts.empty())
         Add(wall.Part(m_cuts.front().place, m_cuts.back().place));
+    if (m_cuts.empty() || (m_cuts.front().place == 0 && m_cuts.back().place == 1))
+        m_whole.insert(wall);
     return m_cuts;
 }
 

@@ -15,6 +15,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <unordered_set>
 #include <utility>
 
 constexpr double PATH_BUILD_TOLERANCE = 0.01;     // heights that differ by less count as equal
@@ -120,6 +121,17 @@ private:
     void Cover(Range range);
     void FinishCuts();
 
+    struct SameEnds
+    {
+        size_t operator()(const PathBuildSegment& wall) const;
+        bool operator()(const PathBuildSegment& a, const PathBuildSegment& b) const
+        {
+            return a.upper == b.upper && a.lower == b.lower;
+        }
+    };
+
+    // Those that would add nothing if they came again. Each seed brings all walls of its ground.
+    std::unordered_set<PathBuildSegment, SameEnds, SameEnds> m_whole;
     std::vector<PathBuildSegment> m_walls;     // from their first cut to their last
     std::vector<Node> m_nodes;                 // none while every wall is compared with all others
     std::vector<uint32_t> m_stack;
@@ -172,8 +184,8 @@ struct PathBuildNode
 
 using PathTrapezoidList = List<PathBuildTrapezoid, &PathBuildTrapezoid::link>;
 
-// What the planes of a map have taken so far, all together. The largest maps have half a million walls, each of which takes a
-// hundred steps and some fifteen trapezoids. Thousands that all cross each other would take hours, and all of the memory.
+// What the planes of a map have taken so far, all together. The roughest ground of the largest maps has 120,000 walls, each of
+// which takes a hundred steps and ten trapezoids. The game stands still meanwhile: what takes more than twice as much is refused.
 struct PathBuildEffort
 {
     uint64_t walls = 0;
@@ -182,7 +194,8 @@ struct PathBuildEffort
 
     bool IsTooMuch() const
     {
-        return steps > 200'000'000 || created > std::min<uint64_t>(50'000 + 50 * walls, 16'000'000);
+        constexpr uint64_t stepsOfTrapezoid = 30;     // that take as long as making one
+        return steps + stepsOfTrapezoid * created > 130'000'000 || created > 50'000 + 50 * walls;
     }
 };
 

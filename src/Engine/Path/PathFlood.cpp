@@ -134,18 +134,18 @@ public:
                     m_cells[Index(column, row)] = m_cells[Index(column, row) + 1] = border;
     }
 
-    // Reaches what can be walked from there; a seed that lies elsewhere reaches nothing.
-    void Start(const Vec2& seed)
+    // Reaches what can be walked from there. False when that was reached before, or nothing can.
+    bool Start(const Vec2& seed)
     {
         const Vec2 place = ToGrid(seed);
         if (!(place.x >= 0 && place.y >= 0 && place.x < static_cast<float>(m_columns) &&
               place.y < static_cast<float>(m_rows)))
-            return;
+            return false;
         const auto column = static_cast<int32_t>(place.x), row = static_cast<int32_t>(place.y);
         const bool isSecond = place.x - std::floor(place.x) + (place.y - std::floor(place.y)) > 1;
         const auto start = static_cast<int32_t>(Index(column, row)) + isSecond;
-        if (At(start).flags & BLOCKED)
-            return;
+        if (At(start).flags & (BLOCKED | REACHED))
+            return false;
 
         m_open.Push(start);
         while (!m_open.IsEmpty())
@@ -164,6 +164,7 @@ public:
                     m_open.Push(next);
             }
         }
+        return true;
     }
 
     // The outlines of all that was reached.
@@ -466,13 +467,19 @@ bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, 
     for (const Vec2& seed : seeds)
         flood.Protect(seed);
     flood.CloseBorder();
-    // Each seed traces all ground that was reached before it, too: repeated walls add nothing.
+    // Each seed gives the outlines of all ground that was reached before it, too. Repeated walls add nothing, but their number
+    // decides the order.
+    std::vector<PathBuildSegment> outlines;
     for (const Vec2& seed : seeds)
     {
         if (walls.size() > PATH_MOST_WALLS)     // the map is refused
             break;
-        flood.Start(seed);
-        flood.Trace(walls);
+        if (flood.Start(seed))
+        {
+            outlines.clear();
+            flood.Trace(outlines);
+        }
+        walls.insert(walls.end(), outlines.begin(), outlines.end());
     }
     PathShuffle(walls, 0);
     return !walls.empty();
