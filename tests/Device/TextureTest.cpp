@@ -127,14 +127,6 @@ TEST_F(TextureTest, TakesTheFirstFormatThatTheDeviceHas)
     EXPECT_EQ(core.fills[2], 0u);
 }
 
-TEST_F(TextureTest, DoesWithoutFormatsThatTheDriverFailsToCheck)
-{
-    const uint32_t known = device.textures.formats;
-    GfxFailNext(GfxCall::CHECK_FORMAT, D3DERR_OUTOFVIDEOMEMORY);
-    Dx9TextureRestore(device);
-    EXPECT_EQ(std::popcount(device.textures.formats), std::popcount(known) - 1);
-}
-
 // Where the processor draws, it would do that for each texel that it reads.
 TEST_F(TextureTest, CompressedOnesCanBeUnpackedBeforehand)
 {

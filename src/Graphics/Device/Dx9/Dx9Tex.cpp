@@ -329,8 +329,10 @@ IDirect3DTexture9* Staging(Dx9Device& device, Dx9Texture& texture)
 
 bool Accepts(const Dx9Device& device, DWORD usage, D3DFORMAT format)
 {
-    return SUCCEEDED(Dx9BindGetInterface()->CheckDeviceFormat(
-        device.adapter.ordinal, device.adapter.type, device.life.displayMode.Format, usage, D3DRTYPE_TEXTURE, format));
+    const HRESULT result = Dx9BindGetInterface()->CheckDeviceFormat(
+        device.adapter.ordinal, device.adapter.type, device.life.displayMode.Format, usage, D3DRTYPE_TEXTURE, format);
+    ED_CHECK(SUCCEEDED(result) || result == D3DERR_NOTAVAILABLE);
+    return SUCCEEDED(result);
 }
 
 void ScanFormats(Dx9Device& device)
