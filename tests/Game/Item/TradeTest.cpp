@@ -168,9 +168,9 @@ TEST_F(TradeTest, AnOfferedItemMayBeMovedInTheBags)
 
 TEST_F(TradeTest, WhatIsOfferedCanBeTakenUpUntilItIsSubmitted)
 {
-    const ItemId pelts = m_pockets.Add({.quantity = 5});
+    const ItemId pelts = m_pockets.Add({.quantity = UINT8_MAX});
     Begin(false);
-    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelts, 3}});
+    FrSendMessage(At(u"CartPlayer"), GmTradeCartAddMsg{{pelts, 254}});
     EXPECT_EQ(FrSendMessage(At(u"CartPlayer", 0u), GmItemImageGetCountMsg{}).count, 0u) << "once for a picture";
     m_user.Wait(0.1f);
     const auto countTakenUp = [&]
@@ -184,7 +184,7 @@ TEST_F(TradeTest, WhatIsOfferedCanBeTakenUpUntilItIsSubmitted)
         m_user.Release();
         return count;
     };
-    EXPECT_EQ(countTakenUp(), 3u);
+    EXPECT_EQ(countTakenUp(), 254u);
     Click(At(u"BtnModify"));
     Answer(DONE);
     EXPECT_EQ(countTakenUp(), 0u);

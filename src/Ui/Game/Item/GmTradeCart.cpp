@@ -298,7 +298,7 @@ void TradeCart::Show()
     {
         const GmTradeItem item = slot < m_count ? m_items[slot] : GmTradeItem{};
         FrSendMessage(Child(slot), GmItemImageItemMsg{0, IdNumber(item.item), GmItemKind::ITEM});
-        FrSendMessage(Child(slot), GmItemImageCountMsg{static_cast<int32_t>(std::min(item.quantity, 250u))});
+        FrSendMessage(Child(slot), GmItemImageCountMsg{static_cast<int32_t>(item.quantity)});
         if (item.item == ItemId{})
             continue;
         const CodedText name = ItCliItemGetName(item.item, ITEM_NAME_FULL, item.quantity);
