@@ -296,6 +296,29 @@ TEST_F(ModelTest, TrianglesThatFillTheScreenHaveAnEnd)
     }
 }
 
+// Each triangle could be as large as its tree, but none is.
+TEST_F(ModelTest, ForestsAreDrawnToTheLastTree)
+{
+    constexpr uint32_t TRIANGLES = 100;
+    constexpr size_t TREES = 1000;
+    const Vec3 vertices[] = {{-50, 0, 0}, {-49, 0, 0}, {-50, 1, 0}, {50, 0, 0}, {49, 0, 0}, {50, 1, 0}};
+    std::vector<uint16_t> indices(3 * TRIANGLES);
+    for (size_t i = 0; i < indices.size(); ++i)
+        indices[i] = i % std::size(vertices);
+    const Owned<HGrGeoset> geoset(
+        GrGeosetCreate(std::size(vertices), GR_FVF_POSITION, vertices, 3 * TRIANGLES, indices.data()));
+    std::vector<Owned<HGrModel>> trees;
+    std::vector<HGrModel> models;
+    while (trees.size() < TREES)
+    {
+        PlaceModel(trees.emplace_back(MakeModel(geoset, plain)), {0, 0, 900});
+        models.push_back(trees.back().get());
+    }
+    GrDeviceRenderModels(test.device, models);
+    EXPECT_EQ(std::ranges::count_if(Flush(), [](const auto& packet) { return packet.Op() == DdiOp::DRAW_GEOSET; }),
+              TREES);
+}
+
 TEST_F(ModelTest, ACameraThatIsNowhereDoesNoHarm)
 {
     const TestImage image({4, 4}, 0xFFFFFFFF);

@@ -8,11 +8,13 @@
 
 namespace
 {
-constexpr float FEW_SCREENS = 2;          // that nobody looks at more closely
+// Nobody looks at less of it more closely. Forests and crowds have hundreds of parts, which together would seem to be too much.
+constexpr float FEW_SCREENS = 0.1f;
+constexpr float FEW_OF_DYNAMIC = 2;       // whose vertices take long to make
 constexpr float PLANTS_NEAREST = 500;     // units
 
 // Of so many triangles one is looked at, but of small parts more.
-constexpr uint32_t MOST_STEP = 32, LEAST_LOOKS = 64;
+constexpr uint32_t MOST_STEP = 32, LEAST_LOOKS = 16;
 
 Vec3 PositionOf(const uint8_t* vertex)
 {
@@ -142,7 +144,7 @@ float GrFillMeasure(const GrModelPart& part, std::span<const GrMatrix> matrices,
     const float depth = projection.flags & GR_MATRIX_ORTHO ? 1 : std::max(nearest, GR_NEAR_PART);
     const float scale = std::abs(projection.rows[0][0] * projection.rows[1][1]) / (depth * depth);
     const float most = static_cast<float>(triangles) * std::min(1.0f, part.bound.radius * part.bound.radius * scale);
-    if (most < FEW_SCREENS)
+    if (most < (part.IsDynamic() ? FEW_OF_DYNAMIC : FEW_SCREENS))
         return most;
     if (part.IsDynamic())
         return CoveredBy(static_cast<CIGrDynamicGeoset&>(*part.geometry), matrices, triangles, view);
