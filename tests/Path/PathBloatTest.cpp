@@ -1,3 +1,4 @@
+#include "Engine/Path/PathFlood.h"
 #include "Ground.h"
 
 #include <functional>
@@ -213,7 +214,25 @@ TEST(PathBloat, TriesOnceToBuildWhatCannotBeBuilt)
     }
 }
 
-// All of the ground would be traced anew for each.
+TEST(PathBloat, CountsOutlinesWheneverTheyAreTraced)
+{
+    const Land land([](const Vec2& at) { return std::abs(at.x) < 100 ? -2000.0f : 0.0f; });     // a ridge in the middle
+    const PathBuildInput input = {.rect = MAP, .columns = SIDE, .rows = SIDE, .heights = land.heights};
+    const auto stepsFrom = [&](std::initializer_list<Vec2> seeds)
+    {
+        PathBuildEffort effort;
+        std::vector<PathBuildSegment> walls;
+        EXPECT_TRUE(PathFloodTerrain(input, seeds, {}, effort, walls));
+        return effort.steps;
+    };
+    constexpr Vec2 west = {-700, 0}, east = {700, 0};
+    const uint64_t once = stepsFrom({west});
+    EXPECT_GT(once, 0u);
+    EXPECT_EQ(stepsFrom({west, west}), once);
+    EXPECT_GT(stepsFrom({west, east}), 2 * once) << "the western one comes again";
+}
+
+// All of the ground would be traced anew for each that reaches more of it.
 TEST(PathBloat, RefusesThousandsOfSeedsOnALargeMap)
 {
     constexpr uint32_t side = 20 * SIDE;

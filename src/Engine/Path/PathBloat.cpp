@@ -113,13 +113,13 @@ private:
 };
 
 // Nothing at all where no seed lies on ground: then nobody can walk on the map.
-PathBuildSources PathDataGather(const PathBuildInput& input, std::vector<Vec2> seeds)
+PathBuildSources PathDataGather(const PathBuildInput& input, std::vector<Vec2> seeds, PathBuildEffort& effort)
 {
     PathBuildSources sources;
     std::erase_if(seeds, [](const Vec2& seed)
                   { return !(std::abs(seed.x) < FARTHEST_SEED && std::abs(seed.y) < FARTHEST_SEED); });
     const std::span<const Vec2> pairs = input.connections.first(input.connections.size() / 2 * 2);
-    if (!PathFloodTerrain(input, seeds, pairs, sources.segments))
+    if (!PathFloodTerrain(input, seeds, pairs, effort, sources.segments))
     {
         LogPrint(LOG_INFO, "Nobody can walk on the map: no seed lies on ground");
         return {};
@@ -144,7 +144,8 @@ std::span<const T> TakePlane(std::span<const T>& rest, uint16_t plane)
     return own;
 }
 
-bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgress& progress, ByteWriter& out)
+bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, PathBuildEffort& effort, MsProgress& progress,
+                       ByteWriter& out)
 {
     const size_t countPosition = out.Position();
     out.U32(0);
@@ -152,7 +153,6 @@ bool PathDataBuildMaps(const PathBuildSources& sources, size_t expected, MsProgr
     std::span<const PathPortalSource> portals = sources.portals;
     std::span<const PathBuildPoint> points = sources.points;
     PathPortalLinks links;
-    PathBuildEffort effort;
     uint32_t built = 0;
     bool isGood = true;
     for (; isGood && !segments.empty(); ++built)
@@ -249,20 +249,21 @@ bool Expand(const PathBuildInput& input, std::span<const uint8_t> bytes, MsProgr
     if (!hasSeeds || !hasChecksum || in.HasFailed() || !MsChunkExpect(COMPACT, in, MS_CHUNK_END))
         return false;
 
-    // The ground is traced for each seed; so many cells take a few seconds.
+    // The ground is traced for each seed that reaches more of it; so many cells take a few seconds.
     constexpr uint64_t MOST_TRACED = 500'000'000;
     if (uint64_t{input.columns} * input.rows * seeds.size() > MOST_TRACED)
         return false;
 
     progress.Push(GATHER_SHARE);
-    const PathBuildSources sources = PathDataGather(input, seeds);
+    PathBuildEffort effort;
+    const PathBuildSources sources = PathDataGather(input, seeds, effort);
     progress.Pop();
     if (sources.segments.size() > PATH_MOST_WALLS)
         return false;
     bool isBuilt = false;
     progress.Push(1 - GATHER_SHARE);
-    const std::vector<uint8_t> planes =
-        Collect([&](ByteWriter& to) { isBuilt = PathDataBuildMaps(sources, input.partProps.size(), progress, to); });
+    const std::vector<uint8_t> planes = Collect(
+        [&](ByteWriter& to) { isBuilt = PathDataBuildMaps(sources, input.partProps.size(), effort, progress, to); });
     progress.Pop();
     if (!isBuilt)
         return false;

@@ -184,12 +184,12 @@ struct PathBuildNode
 
 using PathTrapezoidList = List<PathBuildTrapezoid, &PathBuildTrapezoid::link>;
 
-// What the planes of a map have taken so far, all together. The roughest ground of the largest maps has 120,000 walls, each of
+// What a map has taken so far, all its planes together. The roughest ground of the largest maps has 120,000 walls, each of
 // which takes a hundred steps and ten trapezoids. The game stands still meanwhile: what takes more than twice as much is refused.
 struct PathBuildEffort
 {
     uint64_t walls = 0;
-    uint64_t steps = 0;       // of searches: walls that were compared, nodes that were passed
+    uint64_t steps = 0;       // of searches: walls that were compared, nodes that were passed, chords of outlines
     uint64_t created = 0;     // trapezoids, with those that are gone
 
     bool IsTooMuch() const

@@ -103,11 +103,12 @@ struct LoopVertex
 class Flood
 {
 public:
-    explicit Flood(const PathBuildInput& input)
+    Flood(const PathBuildInput& input, PathBuildEffort& effort)
         : m_limits(input.version >= FIRST_VERSION ? LIMITS : EARLY_LIMITS), m_seaIsGround(input.flags & SEA_IS_GROUND),
           m_columns(static_cast<int32_t>(input.columns) + 2), m_rows(static_cast<int32_t>(input.rows) + 2),
           m_pitch(2 * m_columns), m_origin{input.rect.x0 - CELL, input.rect.y1 + CELL},
-          m_cells(static_cast<size_t>(m_pitch) * static_cast<size_t>(m_rows)), m_pending(m_cells.size())
+          m_cells(static_cast<size_t>(m_pitch) * static_cast<size_t>(m_rows)), m_pending(m_cells.size()),
+          m_effort(effort)
     {
         Classify(input);
     }
@@ -340,6 +341,7 @@ private:
     uint32_t m_protected = 0;
     std::vector<uint8_t> m_pending;     // a bit for each Way: edges of a cell that no loop has yet
     Fifo<int32_t> m_open;
+    PathBuildEffort& m_effort;
 };
 
 constexpr float FARTHEST_SQUARED = 136 * 136;     // of a vertex that a wall passes by
@@ -390,12 +392,15 @@ bool Flood::CrossesProtected(const Vec2& from, const Vec2& to) const
 // Replaces steps by long straight walls.
 std::vector<LoopVertex> Flood::CutCorners(const std::vector<LoopVertex>& loop) const
 {
+    constexpr size_t verticesOfStep = 8;     // that are looked at in the time of a step
     std::vector<LoopVertex> result = {loop.front()};
     for (size_t anchor = 0; anchor + 1 < loop.size();)
     {
         size_t chosen = anchor + 1;
         uint32_t rejected = 0;
         for (size_t end = anchor + 2; end < loop.size() && rejected < MOST_REJECTED; ++end)
+        {
+            m_effort.steps += 1 + (end - anchor) / verticesOfStep;
             if (IsChord(std::span(loop).subspan(anchor, end + 1 - anchor)))
             {
                 chosen = end;
@@ -403,6 +408,7 @@ std::vector<LoopVertex> Flood::CutCorners(const std::vector<LoopVertex>& loop) c
             }
             else
                 ++rejected;
+        }
         anchor = chosen;
 
         const LoopVertex& next = loop[chosen];
@@ -457,11 +463,11 @@ void Flood::AddWalls(const std::vector<LoopVertex>& loop, std::vector<PathBuildS
 }
 
 bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, std::span<const Vec2> connections,
-                      std::vector<PathBuildSegment>& walls)
+                      PathBuildEffort& effort, std::vector<PathBuildSegment>& walls)
 {
     if (!input.columns || !input.rows || input.heights.size() < size_t{input.columns} * input.rows)
         return false;
-    Flood flood(input);
+    Flood flood(input, effort);
     for (size_t i = 1; i < connections.size(); i += 2)
         flood.Protect(connections[i - 1], connections[i]);
     for (const Vec2& seed : seeds)
@@ -472,7 +478,7 @@ bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, 
     std::vector<PathBuildSegment> outlines;
     for (const Vec2& seed : seeds)
     {
-        if (walls.size() > PATH_MOST_WALLS)     // the map is refused
+        if (walls.size() > PATH_MOST_WALLS || effort.IsTooMuch())     // the map is refused
             break;
         if (flood.Start(seed))
         {

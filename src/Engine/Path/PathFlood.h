@@ -6,7 +6,7 @@
 
 // The walls of the ground, in an order that is mixed, and always the same. Connections lead across whatever is there.
 bool PathFloodTerrain(const PathBuildInput& input, std::span<const Vec2> seeds, std::span<const Vec2> connections,
-                      std::vector<PathBuildSegment>& walls);
+                      PathBuildEffort& effort, std::vector<PathBuildSegment>& walls);
 
 // Marks the cells of a walk grid that a trapezoid of the ground covers. It begins with all cells 1.
 struct PathTrapezoid;
