@@ -270,7 +270,7 @@ TEST_F(ModelTest, OnlyVisiblePartsAreDrawn)
 TEST_F(ModelTest, TrianglesThatFillTheScreenHaveAnEnd)
 {
     bool isMerged = false;     // as plants are
-    const auto isDrawn = [&](uint32_t triangles, float distance)
+    const auto isDrawn = [&](uint32_t triangles, std::initializer_list<float> distances)
     {
         const Vec3 vertices[] = {{-100, -100, 0}, {100, -100, 0}, {0, 200, 0}};
         std::vector<uint16_t> indices(3 * triangles);
@@ -282,18 +282,26 @@ TEST_F(ModelTest, TrianglesThatFillTheScreenHaveAnEnd)
         const Owned<HGrModel> model = isMerged
                                           ? Owned<HGrModel>(GrModelCreateMerged(merged, plain.get(), {&place, 1}, 0))
                                           : MakeModel(geoset, plain);
-        PlaceModel(model, {0, 0, distance});
         const HGrModel models[] = {model.get()};
-        GrDeviceRenderModels(test.device, models);
-        return std::ranges::any_of(Flush(), [](const auto& packet) { return packet.Op() == DdiOp::DRAW_GEOSET; });
+        bool isInLastPicture = false;
+        for (const float distance : distances)
+        {
+            PlaceModel(model, {0, 0, distance});
+            GrDeviceRenderModels(test.device, models);
+            isInLastPicture =
+                std::ranges::any_of(Flush(), [](const auto& packet) { return packet.Op() == DdiOp::DRAW_GEOSET; });
+        }
+        return isInLastPicture;
     };
     for (const bool merges : {false, true})
     {
         isMerged = merges;
-        EXPECT_TRUE(isDrawn(300, 20));
-        EXPECT_FALSE(isDrawn(30000, 20));
-        EXPECT_TRUE(isDrawn(3000, 900));
+        EXPECT_TRUE(isDrawn(300, {20}));
+        EXPECT_FALSE(isDrawn(30000, {20}));
+        EXPECT_TRUE(isDrawn(3000, {900}));
     }
+    isMerged = false;
+    EXPECT_FALSE(isDrawn(3000, {900, 20, 20})) << "it came closer";
 }
 
 // Each triangle could be as large as its tree, but none is.

@@ -15,6 +15,7 @@ struct GrModelPart
     uint32_t color = 0xFFFFFFFF;
     bool isVisible = true;
     GrBound bound;                                   // in the world
+    float screens = -1;                              // that it covers; below 0 until somebody looks (GrFill)
     Array<DdiConstant> constants{ArrayStep(12)};     // by rising id
 
     bool IsDynamic() const { return geometry->Type() == GR_ID_DYNAMIC_GEOSET; }

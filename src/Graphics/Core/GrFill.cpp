@@ -1,5 +1,6 @@
 #include "Graphics/Core/GrFill.h"
 
+#include "Base/rtl/Random.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Graphics/Core/grint.h"
 
@@ -15,6 +16,9 @@ constexpr float PLANTS_NEAREST = 500;     // units
 
 // Of so many triangles one is looked at, but of small parts more.
 constexpr uint32_t MOST_STEP = 32, LEAST_LOOKS = 16;
+
+// Over so many pictures the looks at a part are spread, but for its first one: they took as long as all else that the game does.
+constexpr uint32_t PICTURES = 8;
 
 Vec3 PositionOf(const uint8_t* vertex)
 {
@@ -75,15 +79,16 @@ float CoveredBy(const std::array<Vec3, 3>& corners)
                                    : 0;     // the second may be no number
 }
 
-float CoveredBy(const Mesh& mesh, uint32_t triangles, const GrView* view)
+// `screens` is what earlier pictures have told of the part, below 0 for none.
+float CoveredBy(const Mesh& mesh, uint32_t triangles, const GrView* view, float& screens)
 {
-    // Another one is the first each time, so that none hides between those that are looked at.
-    static constinit uint32_t s_first = 0;
-    s_first = (s_first + 13) % MOST_STEP;
-    const uint32_t step = std::clamp(triangles / LEAST_LOOKS, 1u, MOST_STEP);
+    const bool isKnown = screens >= 0;
+    const uint32_t step = std::clamp(triangles / LEAST_LOOKS, 1u, MOST_STEP) * (isKnown ? PICTURES : 1);
+    // Any may be the first, so that none hides between those that are looked at.
+    static constinit RandomMinStd s_random = {1, 1};
     const GrMatrix toScreen = GrMatrixMultiply(GrViewGetProjectionMatrix(view), GrViewGetViewMatrix(view));
     float covered = 0;
-    for (uint32_t triangle = s_first % step; triangle < triangles; triangle += step)
+    for (uint32_t triangle = RandomMinStdNext(s_random) % step; triangle < triangles; triangle += step)
     {
         std::array<Vec3, 3> corners;
         for (uint32_t i = 0; i < corners.size(); ++i)
@@ -94,11 +99,13 @@ float CoveredBy(const Mesh& mesh, uint32_t triangles, const GrView* view)
         }
         covered += CoveredBy(corners);
     }
-    return covered * static_cast<float>(step);
+    covered *= static_cast<float>(step);
+    return screens = isKnown ? screens + (covered - screens) / PICTURES : covered;
 }
 
 // Dynamic geosets make their vertices whenever they are drawn.
-float CoveredBy(CIGrDynamicGeoset& geoset, std::span<const GrMatrix> matrices, uint32_t triangles, const GrView* view)
+float CoveredBy(CIGrDynamicGeoset& geoset, std::span<const GrMatrix> matrices, uint32_t triangles, const GrView* view,
+                float& screens)
 {
     static Array<uint8_t>& s_vertices = *new Array<uint8_t>;
     static Array<uint16_t>& s_indices = *new Array<uint16_t>;
@@ -116,7 +123,7 @@ float CoveredBy(CIGrDynamicGeoset& geoset, std::span<const GrMatrix> matrices, u
     geoset.OutputVertices(output, GrViewGetViewMatrix(view));
     return CoveredBy({s_vertices.Data(), format, s_indices.IsEmpty() ? nullptr : s_indices.Data(),
                       output.matricesApplied ? std::span<const GrMatrix>() : matrices},
-                     triangles, view);
+                     triangles, view, screens);
 }
 
 float SurfaceOf(const CIGrGeoset& geoset)
@@ -136,7 +143,7 @@ float SurfaceOf(const CIGrGeoset& geoset)
 }
 }
 
-float GrFillMeasure(const GrModelPart& part, std::span<const GrMatrix> matrices, uint32_t triangles, const GrView* view,
+float GrFillMeasure(GrModelPart& part, std::span<const GrMatrix> matrices, uint32_t triangles, const GrView* view,
                     float nearest)
 {
     // At the most, each triangle is as large as the bound, and as near as its nearest point.
@@ -147,7 +154,7 @@ float GrFillMeasure(const GrModelPart& part, std::span<const GrMatrix> matrices,
     if (most < (part.IsDynamic() ? FEW_OF_DYNAMIC : FEW_SCREENS))
         return most;
     if (part.IsDynamic())
-        return CoveredBy(static_cast<CIGrDynamicGeoset&>(*part.geometry), matrices, triangles, view);
+        return CoveredBy(static_cast<CIGrDynamicGeoset&>(*part.geometry), matrices, triangles, view, part.screens);
 
     const CIGrGeoset& geoset = part.Static();
     const auto coveredFrom = [&](float eye)
@@ -162,5 +169,5 @@ float GrFillMeasure(const GrModelPart& part, std::span<const GrMatrix> matrices,
         if (const float all = coveredFrom(0); all < FEW_SCREENS)
             return all;
     return CoveredBy({geoset.vertices.bytes.Data(), geoset.vertices.format, geoset.indices.Data(), matrices}, triangles,
-                     view);
+                     view, part.screens);
 }

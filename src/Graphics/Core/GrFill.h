@@ -8,5 +8,5 @@ class GrView;
 
 // About how often the part covers the whole screen, of which its bound's nearest point lies at that depth. The model was
 // combined.
-float GrFillMeasure(const GrModelPart& part, std::span<const GrMatrix> matrices, uint32_t triangles, const GrView* view,
+float GrFillMeasure(GrModelPart& part, std::span<const GrMatrix> matrices, uint32_t triangles, const GrView* view,
                     float nearest);

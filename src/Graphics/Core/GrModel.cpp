@@ -710,10 +710,10 @@ void GrModelQueue(GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued
     const bool wantsLast = call.flags & GR_RENDER_LAST_BUCKET;
     GrQueueCounts& counts = call.counts;
 
-    const std::span<const GrModelPart> parts(model.parts);
+    const std::span<GrModelPart> parts(model.parts);
     for (size_t i = 0; i < parts.size(); ++i)
     {
-        const GrModelPart& part = parts[i];
+        GrModelPart& part = parts[i];
         if (!part.isVisible)
             continue;
         if (!GrMaterialIsUsable(*part.material))
