@@ -63,6 +63,25 @@ TEST_F(DistrictTest, ShowsThePlaceAgainWhenTheDialogChangesNothing)
     EXPECT_EQ(CtlDropListGetChosen(list), current);
 }
 
+// The client logs in again by itself, and the account may have another region by then.
+TEST_F(DistrictTest, OffersNothingOnceTheAccountIsFromElsewhere)
+{
+    constexpr uint32_t DIALOG = 1, LANGUAGES = 3, GROUPS = 4;
+    for (const bool isOpen : {false, true})
+    {
+        GcGetAccount().region = EUROPE;
+        const FrameId list = OpenList();
+        const int32_t more = int32_t(CtlDropListGetCount(list)) - 1;
+        CtlDropListChoose(list, more);
+        GcGetAccount().region = isOpen ? EUROPE : ~0u;
+        FrNotifyParent(list, CtlChanged{more});
+        GcGetAccount().region = ~0u;
+        FrNotifyParent(At(DIALOG, GROUPS), CtlChanged{0});
+        EXPECT_EQ(CtlDropListGetCount(At(DIALOG, GROUPS)), isOpen ? 4u : 0u);
+        EXPECT_EQ(CtlDropListGetCount(At(DIALOG, LANGUAGES)), 0u);
+    }
+}
+
 TEST_F(DistrictTest, KeysPassDistrictsThatNobodyMeans)
 {
     const FrameId list = OpenList();

@@ -544,9 +544,10 @@ private:
     }
     void FillLanguages(uint32_t chosen) const;
     void FillNumbers(uint32_t chosen) const;
+    // There is none once the account is from another region.
     void SelectOrFirst(uint32_t list, uint32_t value) const
     {
-        if (!CtlDropListChooseValue(Child(list), value))
+        if (!CtlDropListChooseValue(Child(list), value) && CtlDropListGetCount(Child(list)) > 0)
             CtlDropListChoose(Child(list), 0);
         CheckEnabled();
     }
