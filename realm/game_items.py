@@ -441,11 +441,12 @@ class Items(Person):
         """KIND [COUNT], as items.toml names them"""
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
         expect(int(count) > 0, f'there can\'t be {count}')
-        for quantity in [int(count)] if kind.stacks else [1] * int(count):
+        together = STACK if kind.stacks else 1
+        for made in range(0, int(count), together):
             if kind.type == ItemType.BUNDLE:         # nobody has room for it in a bag
                 self.place.lay(self.agent.spot, Item(kind))
             else:
-                self.inventory.receive(Item(kind, quantity))
+                self.inventory.receive(Item(kind, min(together, int(count) - made)))
         return f'{count} {kind.name}'
 
     @command('items')

@@ -78,6 +78,10 @@ class Items(PlayersTest):
         mine.destroy(mine.items[0])
         self.hero.own("pelt", 2)
         self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK])
+        for blade in mine.items[1:3]:
+            mine.destroy(blade)
+        self.hero.make_item("pelt", str(2 * STACK))     # a larger stack would show as a small one
+        self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK, STACK, STACK])
 
     async def test_each_page_comes_out_of_a_book_and_fits_in_again(self):
         hero, book = self.hero, self.hero.own("book 0")
