@@ -44,19 +44,24 @@ class Build(unittest.TestCase):
         self.assertEqual(folder.joinpath("texts.added").stat().st_mtime, 2)
 
     def test_what_is_empty_since_the_machine_stopped_is_made_anew(self):
-        folder = self.make_project("project(Small CXX)\nadd_library(Small OBJECT small.cpp)")
-        folder.joinpath("small.cpp").touch()
-        made, content = folder / "build/small/CMakeFiles/Small.dir/small.cpp.o", folder / "build/small/content"
+        """Programs have kept their length."""
+        folder = self.make_project("project(Small CXX)\nset(CMAKE_RUNTIME_OUTPUT_DIRECTORY bin)\nadd_executable(Small small.cpp)")
+        folder.joinpath("small.cpp").write_text("int main() {}\n")
+        build = folder / "build/small"
+        made, program, content = build / "CMakeFiles/Small.dir/small.cpp.o", build / "bin/Small", build / "content"
         content.joinpath("texts").mkdir(parents=True)
         for name in "texts/1", "texts.done", "forms.done":
             content.joinpath(name).touch()
-        for _ in range(2):
+        for emptied in made, program, None:
             for command in ("tools/configure", "small"), ("ninja", "-C", "build/small"):
                 subprocess.run(command, cwd=folder, capture_output=True, check=True)
             self.assertGreater(made.stat().st_size, 0)
-            date = made.stat().st_mtime_ns
-            os.truncate(made, 0)
-            os.utime(made, ns=(date, date))
+            subprocess.run([program], check=True)
+            if emptied:
+                status = emptied.stat()
+                os.truncate(emptied, 0)
+                os.truncate(emptied, status.st_size if emptied == program else 0)
+                os.utime(emptied, ns=(status.st_mtime_ns, status.st_mtime_ns))
         self.assertEqual([path.name for path in content.glob("*.done")], ["forms.done"])
 
     def test_a_group_can_build_in_one_clone(self):
