@@ -25,7 +25,8 @@ class Play(unittest.TestCase):
             file.parent.mkdir(parents=True, exist_ok=True)
             file.write_text(f"#!/bin/bash\n{text}\n")
             file.chmod(0o755)
-        shutil.copy(PROJECT / "play", folder)
+        for name in "play", "check", "tools/build-alone":
+            shutil.copy(PROJECT / name, folder / name)
         return folder
 
     def play(self, folder, *words, program="play", **others):
@@ -34,10 +35,10 @@ class Play(unittest.TestCase):
 
     def test_two_at_once_build_one_after_the_other(self):
         folder = self.make({"tools/configure": "echo begins >>log\nsleep 0.5\necho ends >>log\nexit 1"})
-        players = [self.play(folder) for _ in range(3)]
+        players = [self.play(folder, program=program) for program in ("play", "check") * 2]
         for player in players:
             self.assertEqual(player.wait(60), 1)
-        self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 3)
+        self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 4)
 
     def make_client(self, **others):
         """One that takes a while to end, as does its realm."""
@@ -91,10 +92,22 @@ class Play(unittest.TestCase):
         folder = self.make_client(**{
             "programs/sync": 'echo "$@" >>synced', "programs/mv": 'grep -qx "$1" synced || : >"$1"\n/bin/mv "$@"',
             "build/release/bin/Ky.exe": "", "build/release/bin/Ky.ini": "settings", "build/release/bin/Ky.dat": "content"})
-        self.assertEqual(self.play(folder).wait(60), 0)
-        for name in "Ky.exe", "Ky.ini", "Ky.dat":
-            with self.subTest(name):
-                self.assertEqual((folder / "build/release/play" / name).read_text(), (folder / "build/release/bin" / name).read_text())
+        played, made = folder / "build/release/play", folder / "build/release/bin"
+        for _ in range(2):
+            self.assertEqual(self.play(folder).wait(60), 0)
+            for name in "Ky.exe", "Ky.ini", "Ky.dat":
+                with self.subTest(name):
+                    self.assertEqual((played / name).read_text(), (made / name).read_text())
+                os.truncate(played / name, 0)       # as what the realm or the client has written since
+
+    def test_what_was_built_last_is_played(self):
+        """Also where the clock was ahead when the one before was copied."""
+        folder = self.make_client()
+        for text in "old", "new":
+            (folder / "build/release/bin/Ky.exe").write_text(f"#!/bin/bash\necho {text} >told")
+            self.assertEqual(self.play(folder).wait(60), 0)
+            self.assertEqual((folder / "told").read_text(), f"{text}\n")
+            os.utime(folder / "build/release/play/Ky.exe", (2 ** 32, 2 ** 32))
 
     def make_pictured(self, **others):
         """A client that goes into the valley at once."""
@@ -267,7 +280,6 @@ class Play(unittest.TestCase):
             self.skipTest("This user can't have a network")
         folder = self.make({"tools/configure": "", "tools/check-modules": "", "programs/cmake": "", "programs/ctest":
                             "readlink /proc/self/ns/net >>told"})
-        shutil.copy(PROJECT / "check", folder)
         shutil.copy(PROJECT / "tools/alone", folder / "tools")
         self.assertEqual(self.play(folder, program="check").wait(60), 0)
         told = (folder / "told").read_text().split()
