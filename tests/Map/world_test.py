@@ -2,6 +2,7 @@
 
     world_test.py WORLD      WORLD is the program world
 """
+import os
 import struct
 import subprocess
 import sys
@@ -155,6 +156,18 @@ class World(unittest.TestCase):
                 self.assertIn("some.txt:6: ", errors)
         self.assertIn("there is no zone heath", self.run_tool(PLAIN + "texture grass 8 in heath\n")[1])
         self.assertIn("another map has the file 7", self.run_tool(PLAIN, other=PLAIN)[1])
+
+    def test_a_killed_build_leaves_nothing_in_the_common_folder(self):
+        with tempfile.TemporaryDirectory() as folder:
+            models, common = Path(folder, "models"), Path(folder, "common")
+            models.mkdir()
+            common.mkdir()
+            os.mkfifo(models / "5")
+            with subprocess.Popen([WORLD, folder, models, folder], env=os.environ | {"TMPDIR": str(common)}) as run:
+                with open(models / "5", "wb"):     # once it reads the models
+                    run.kill()
+                    run.wait()
+            self.assertEqual(list(common.iterdir()), [])
 
 
 unittest.main()

@@ -26,9 +26,9 @@ void Add(const std::filesystem::path& path)
 ModelArchive::ModelArchive(const std::filesystem::path& folder)
 {
     std::string place = (std::filesystem::temp_directory_path() / "world-XXXXXX").string();
-    m_place = mkdtemp(place.data());
-    m_archive.reset(
-        FileOpenArchive(WinPathFromHost(m_place / "models.dat").c_str(), FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    const std::filesystem::path own = mkdtemp(place.data());
+    m_archive.reset(FileOpenArchive(WinPathFromHost(own / "models.dat").c_str(), FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+    std::filesystem::remove_all(own);     // the open file goes on, and nothing stays when this is killed
     FileSetDefaultArchive(m_archive.get());
     FileArchiveSetWriteThrough(m_archive.get(), false);
     for (const auto& entry : std::filesystem::directory_iterator(folder))
@@ -39,5 +39,4 @@ ModelArchive::~ModelArchive()
 {
     m_archive.reset();
     ExeShutdown();
-    std::filesystem::remove_all(m_place);
 }

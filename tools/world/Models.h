@@ -16,6 +16,5 @@ public:
     ModelArchive& operator=(const ModelArchive&) = delete;
 
 private:
-    std::filesystem::path m_place;
     Owned<HArchive> m_archive;
 };
