@@ -58,7 +58,8 @@ TEST_F(TemplatesTest, NothingIsReplacedOrDeletedUnasked)
     ASSERT_EQ(AcctCliTemplateSaveSkill(u"Bow", other), AcctTemplateResult::DONE);
     Open(TplSaveProc, 0, TemplateSaveWanted{false, OWN}, {380, 400});
     EXPECT_FALSE(FrIsEnabled(At(SAVE))) << "it has no name";
-    Type(At(NAME), u"Bow?");     // the file's name is the same
+    AcctCliTemplateUnload(AcctTemplateKind::SKILLS);     // as if its file had come after the window
+    Type(At(NAME), u"Bow?");                             // the file's name is the same
     Click(At(SAVE));
     EXPECT_TRUE(FrIsValid(FrGetChild(m_opened, SURE)));
     const uint32_t id = AcctCliTemplateFind(AcctTemplateKind::SKILLS, u"Bow");

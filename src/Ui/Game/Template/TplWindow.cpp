@@ -118,7 +118,8 @@ public:
     }
     void Save()
     {
-        m_saved = GetBuild();     // which may have changed when the player answers
+        m_saved = GetBuild();            // which may have changed when the player answers
+        AcctCliTemplateLoad(Kind());     // another client, or the player, may have put one there
         if (AcctCliTemplateFind(Kind(), Typed(NAME).c_str()))
             UiAsk(Frame(), SURE, {TEXT_REPLACE_TEMPLATE, Lit1(Typed(NAME).c_str())});
         else
