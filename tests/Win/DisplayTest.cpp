@@ -604,10 +604,12 @@ TEST(Display, MessageBoxesNeedNoX11)
 // The player is told so, by the only kind of window that can be seen there.
 TEST(Display, IsNoneWithATableOfColors)
 {
-    EXPECT_EQ(
-        std::system("ASAN_OPTIONS=detect_leaks=0 KY_OWN_DISPLAY=1 xvfb-run -a -s '-screen 0 640x480x8' /proc/$PPID/exe"
-                    " --gtest_also_run_disabled_tests --gtest_filter=Display.DISABLED_IsOpened"),
-        0);
+    const std::string onDisplay = (Realm::ServersFolder() / "../tools/on-display").string();
+    EXPECT_EQ(std::system(("ASAN_OPTIONS=detect_leaks=0 " + onDisplay +
+                           " 640x480x8 /proc/$PPID/exe --gtest_also_run_disabled_tests"
+                           " --gtest_filter=Display.DISABLED_IsOpened")
+                              .c_str()),
+              0);
 }
 TEST(Display, DISABLED_IsOpened)
 {
