@@ -225,6 +225,35 @@ TEST_F(MaterialTest, DamagedShadersDoNoHarm)
     EXPECT_EQ(Send(prepare), DdiResult::FAILED);     // it has no stages to fall back to
 }
 
+// Each draws the whole model again, and a file needs only one record for all of them.
+TEST(Dx9Techniques, HavePassesForOnlySoManyInstructions)
+{
+    const std::vector<uint8_t> whole = ShadersOf(POST_BLOOM_TINT_WAVES);
+    const auto place = [&](uint32_t tag)
+    {
+        const auto at = std::ranges::search(whole, std::as_bytes(std::span(&tag, 1)), {}, {},
+                                            [](std::byte byte) { return static_cast<uint8_t>(byte); });
+        return static_cast<uint32_t>(at.begin() - whole.begin());
+    };
+    const auto repeated = [&](uint32_t passes)
+    {
+        constexpr uint32_t PASS_COUNT = 16;
+        std::vector<uint8_t> bytes = whole;
+        const auto put = [&](uint32_t at, uint32_t value) { std::memcpy(&bytes[at], &value, sizeof value); };
+        const uint32_t count = place(DX9_TECHNIQUE_TAG) + PASS_COUNT, pass = place(DX9_PASS_TAG);
+        const auto table = static_cast<uint32_t>(bytes.size());
+        bytes.resize(table + passes * sizeof(uint32_t));
+        put(4, static_cast<uint32_t>(bytes.size() - DX9_CHUNK_HEADER));
+        put(count, passes);
+        put(count + 4, table - (count + 4));
+        for (uint32_t at = table; at < bytes.size(); at += sizeof(uint32_t))
+            put(at, pass - at);
+        return bytes;
+    };
+    EXPECT_TRUE(Dx9ReadTechniques(repeated(3)));
+    EXPECT_FALSE(Dx9ReadTechniques(repeated(30)));
+}
+
 TEST_F(MaterialTest, QualityChoosesTheTechnique)
 {
     Start();

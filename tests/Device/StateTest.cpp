@@ -198,6 +198,28 @@ TEST_F(StateTest, EqualProgramsAreOne)
     EXPECT_EQ(Dx9ShaderCacheAddProgram(cache, {plain, {}}), first);
 }
 
+// A driver would need minutes for all that files can bring, and never lets go of it.
+TEST_F(StateTest, FilesBringOnlySoManyPrograms)
+{
+    Dx9ShaderCache& cache = *device.state.shaders;
+    const auto add = [&](int number)
+    {
+        std::string code = "ps_2_0\ndef c0, " + std::to_string(number) + ", 0, 0, 0\nmov r0, c0\n";
+        for (int i = 0; i < 500; ++i)
+            code += "add r0, r0, c0\n";
+        return Dx9ShaderCacheAddProgram(cache, {Code((code + "mov oC0, r0\n").c_str()), {}});
+    };
+    int kept = 0;
+    for (uint32_t program = add(0); kept < 100 && Dx9ShaderCacheKeepPrograms(cache, {&program, 1}); program = add(kept))
+    {
+        Dx9ShaderCacheReleaseProgram(cache, program);     // as another map comes
+        ++kept;
+    }
+    EXPECT_EQ(kept, 8);
+    const uint32_t known = add(0);
+    EXPECT_TRUE(Dx9ShaderCacheKeepPrograms(cache, {&known, 1}));
+}
+
 TEST(Dx9ShaderConstants, KnowTheLayersNames)
 {
     const struct

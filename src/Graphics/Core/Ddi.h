@@ -449,6 +449,7 @@ struct DdiMaterialChunk
     uint32_t materialFlags;
     const uint32_t* transforms;
     uint32_t transformCount;
+    bool isOfFile;     // not the client's own
 };
 
 struct DdiPerfGraphData

@@ -522,8 +522,8 @@ DdiMaterialChunk DdiMaterialGetChunk(uint32_t material, uint32_t tag)
         return {};
     const std::span<const uint8_t> chunk = desc->Data()->FindChunk(tag);
     const std::span<const uint32_t> transforms = GrMaterialDescGetTransforms(*desc);
-    return {chunk.data(), static_cast<uint32_t>(chunk.size()), desc->materialFlags, transforms.data(),
-            static_cast<uint32_t>(transforms.size())};
+    return {chunk.data(),      static_cast<uint32_t>(chunk.size()),      desc->materialFlags,
+            transforms.data(), static_cast<uint32_t>(transforms.size()), desc->Data()->File().has_value()};
 }
 
 DdiProgram DdiMaterialGetProgram(uint32_t pixelProgram)

@@ -14,7 +14,9 @@ namespace
 constexpr size_t MOST_SHARING = 16;
 constexpr size_t SMALL_CHUNK = 4096;
 
-constexpr uint32_t MOST_PASSES = 32;     // of a technique: each draws the whole model again
+// Of a technique: each pass draws the whole model again, with all instructions for each point of it.
+constexpr uint32_t MOST_PASSES = 32;
+constexpr size_t MOST_PIXEL_INSTRUCTIONS = 256;
 
 constexpr uint32_t PIXEL_REGISTERS_1 = 8;
 constexpr uint32_t PIXEL_REGISTERS_2 = 32;
@@ -139,6 +141,7 @@ Dx9StoredProgram ReadProgram(Reader& in)
     in.Require(static_cast<bool>(parsed));
     program.isPixel = parsed.Pixel();
     program.version = static_cast<uint16_t>(ShdVersionToken(parsed.version));
+    program.instructions = parsed.instructions.size();
 
     const Array<uint32_t> registers = in.Words(in.U32());
     const uint32_t available = !program.isPixel              ? SHD_MAX_VERTEX_CONSTANTS
@@ -215,12 +218,15 @@ Dx9StoredTechnique ReadTechnique(Reader& in, const Dx9StoredTechniques& chunk)
         return technique;
 
     // A device needs what the programs need, whatever the technique says.
+    size_t pixelInstructions = 0;
     for (const Dx9StoredPass& pass : technique.passes)
     {
+        pixelInstructions += chunk.programs[pass.pixelProgram].instructions;
         technique.pixelVersion = std::max(technique.pixelVersion, chunk.programs[pass.pixelProgram].version);
         if (pass.vertexProgram != DX9_NO_PROGRAM)
             technique.vertexVersion = std::max(technique.vertexVersion, chunk.programs[pass.vertexProgram].version);
     }
+    in.Require(pixelInstructions <= MOST_PIXEL_INSTRUCTIONS);
     return technique;
 }
 }

@@ -26,6 +26,7 @@ struct Dx9StoredProgram
     Array<Dx9NamedConstant> constants;     // their names lie in the chunk
     bool isPixel = false;
     uint16_t version = 0;     // major << 8 | minor
+    size_t instructions = 0;
 
     Dx9ProgramCode Code() const { return {tokens, constants}; }
 };

@@ -4,7 +4,7 @@
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
 #include "Graphics/Device/Dx9/Dx9Int.h"
-#include "Graphics/Shader/ShaderTokens.h"
+#include "Graphics/Shader/ShaderCode.h"
 
 #include <algorithm>
 #include <array>
@@ -132,6 +132,7 @@ struct Program
     Array<Dx9ConstantUse> constants;     // by rising number; the same names give the same numbers
     IDirect3DPixelShader9* pixelShader = nullptr;
     bool isMade = false;
+    bool isKept = false;
     Array<VertexEntry*> vertexEntries;     // owned by the cache's table
     HashLink byContent;
 
@@ -186,6 +187,7 @@ struct Dx9ShaderCache
     Hash<Program, &Program::byContent, &ContentHash> byContent;
     Array<Program*> programs;     // by index
     Array<uint32_t> freeIndexes;
+    size_t keptInstructions = 0;
 
     Program* Find(uint32_t program) const { return program < programs.Count() ? programs[program] : nullptr; }
 
@@ -354,6 +356,26 @@ void Dx9ShaderCacheReleaseProgram(Dx9ShaderCache& cache, uint32_t index)
     for (VertexEntry* entry : program->vertexEntries)
         delete entry;
     delete program;
+}
+
+bool Dx9ShaderCacheKeepPrograms(Dx9ShaderCache& cache, std::span<const uint32_t> programs)
+{
+    constexpr size_t MOST_INSTRUCTIONS = 4096;     // some drivers need a millisecond for each
+    for (const uint32_t index : programs)
+    {
+        Program* program = cache.Find(index);
+        if (!ED_CHECK(program))
+            return false;
+        if (program->isKept)
+            continue;
+        const size_t instructions = ShdParse(program->tokens).instructions.size();
+        if (cache.keptInstructions + instructions > MOST_INSTRUCTIONS)
+            return false;
+        cache.keptInstructions += instructions;
+        program->isKept = true;
+        ++program->references;
+    }
+    return true;
 }
 
 Dx9CachedShader<IDirect3DPixelShader9> Dx9ShaderCacheGetPixelShader(Dx9ShaderCache& cache, uint32_t index)

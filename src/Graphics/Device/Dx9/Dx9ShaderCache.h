@@ -59,6 +59,11 @@ uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, const Dx9ProgramCode& c
 uint32_t Dx9ShaderCacheAddProgram(Dx9ShaderCache& cache, std::span<const DWORD> tokens,
                                   std::span<const Dx9ProgramConstant> constants);
 void Dx9ShaderCacheReleaseProgram(Dx9ShaderCache& cache, uint32_t program);
+
+// Has the programs of a file stay as long as the cache, as drivers keep what they made of them. False when these are too many
+// together with those of other files.
+bool Dx9ShaderCacheKeepPrograms(Dx9ShaderCache& cache, std::span<const uint32_t> programs);
+
 Dx9CachedShader<IDirect3DPixelShader9> Dx9ShaderCacheGetPixelShader(Dx9ShaderCache& cache, uint32_t program);
 
 // The layer's own constant of that name, or DX9_CONSTANTS.

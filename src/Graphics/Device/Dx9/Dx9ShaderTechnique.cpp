@@ -4,6 +4,8 @@
 #include "Graphics/Device/Dx9/Dx9Int.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
 
+#include <memory>
+
 namespace
 {
 constexpr uint32_t PROJECTED_STAGE[] = {1u << D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED};
@@ -61,10 +63,18 @@ public:
 
     ~Dx9ShaderTechnique() override
     {
+        for (const uint32_t program : Programs())
+            Dx9ShaderCacheReleaseProgram(m_cache, program);
+    }
+
+    Array<uint32_t> Programs() const
+    {
+        Array<uint32_t> programs;
         for (const Pass& pass : m_passes)
             for (const uint32_t program : {pass.pixelProgram, pass.vertexProgram})
                 if (program != DX9_NO_PROGRAM)
-                    Dx9ShaderCacheReleaseProgram(m_cache, program);
+                    programs.Append(program);
+        return programs;
     }
 
     Dx9Pass BeginPass(Dx9Device& device, uint32_t index) override
@@ -171,5 +181,11 @@ Dx9MaterialProgram* Dx9ShaderTechniqueCreate(Dx9Device& device, uint32_t materia
     const Dx9StoredTechnique* technique = Choose(device, material, chunk->techniques);
     if (!technique || technique->passes.IsEmpty())
         return nullptr;
-    return new Dx9ShaderTechnique(device, data, *chunk, *technique);
+    auto program = std::make_unique<Dx9ShaderTechnique>(device, data, *chunk, *technique);
+    if (data.isOfFile && !Dx9ShaderCacheKeepPrograms(*device.state.shaders, program->Programs()))
+    {
+        LogPrint(LOG_FAILURE, "Too much shader code in files: %u is drawn without.", material);
+        return nullptr;
+    }
+    return program.release();
 }
