@@ -5,6 +5,8 @@
 #include "Engine/Agent/Agent.h"
 #include "GameControls/GameFixture.h"
 #include "Graphics/Core/GrDev.h"
+#include "Model/ModelFile.h"
+#include "Support/TestRoot.h"
 #include "Ui/Game/Shared/Doll/GmAgentDoll.h"
 #include "Ui/Game/Shared/Doll/GmDollCamera.h"
 #include "Ui/Game/Shared/Doll/GmPosseRoster.h"
@@ -76,6 +78,34 @@ TEST_F(GmDollTest, WhatLiesBehindFadesFromTheFirstPictureOn)
     for (const DdiRecorder::Packet& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
         alphas.push_back(packet.Draw().color >> 24);
     EXPECT_EQ(alphas, std::vector{127u});
+}
+
+// --- How tall it is ---
+
+TEST_F(GmDollTest, MakesAllAsTallButThoseWithHardlyAnyHeight)
+{
+    constexpr std::pair<float, float> HEIGHTS_AND_SCALES[] = {{36, 2}, {144, 0.5f}, {0.001f, 1}, {0, 1}, {-36, 1}};
+    const TestRoot root;
+    for (const auto& [height, scale] : HEIGHTS_AND_SCALES)
+    {
+        SkeletonFile skeleton;
+        skeleton.Add(MDL_SECTION_CYLINDERS, BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 20, height, 0}));
+        GeometryFile geometry;
+        geometry.header.geosetCount = 2;
+        Append(geometry.geosets, GeometryFile::Triangle());
+        ChunkedFile file;
+        file.Add(MDL_SKELETON, skeleton.Chunk());
+        file.Add(MDL_GEOMETRY, geometry.Chunk());
+        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        root.Write("body.mdl", file.Save());
+        const Owned<HModel> model(ModelCreate(u"C:\\body.mdl", {}, MODEL_READY_AT_ONCE));
+        const FrameId doll = Open(GmDollProc, GM_DOLL_ONE_HEIGHT, {}, {100, 100});
+        FrSendMessage(doll, GmDollCompositeMsg{nullptr, model.get()});
+        FrCacheRender(0);
+        GrDeviceFlush(nullptr);
+        EXPECT_FLOAT_EQ(ModelGetScale(model.get()), scale) << height;
+        FrDestroy(doll);
+    }
 }
 
 // --- What it wears ---

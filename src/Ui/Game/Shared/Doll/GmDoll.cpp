@@ -529,9 +529,9 @@ void Doll::Draw(const FrDrawMsg& in)
         if (FrTestStyle(Frame(), GM_DOLL_ONE_HEIGHT) && !m_isFitted && ModelIsLoaded(model))
         {
             const ModelCylinder body = ModelGetBoundingCylinder(model);
-            if (const float height = body.top - body.bottom; height > 0)
+            if (const float scale = PERSON_HEIGHT / (body.top - body.bottom); scale > 0 && scale < MODEL_SCALE_END)
             {
-                ModelSetScale(model, PERSON_HEIGHT / height);
+                ModelSetScale(model, scale);
                 ModelAnimate(model, nullptr, 0);     // where everything is now
             }
             m_isFitted = true;
