@@ -1,6 +1,6 @@
 #include "Ui/Screens/UiDevice.h"
 
-#include "GameControls/SkinsFixture.h"
+#include "GameControls/PlayFixture.h"
 
 #include <gtest/gtest.h>
 
@@ -50,4 +50,16 @@ TEST_F(UiDeviceChosen, IsAWindowThatOneCanSee)
     EXPECT_EQ(leave(900, 500), (GrDisplayMode{900, 500}));
     EXPECT_EQ(leave(0, 0), usual);
     EXPECT_EQ(leave(900, 0), usual);
+}
+
+using UiDeviceDriver = PlayTest;
+
+TEST_F(UiDeviceDriver, MayHaveALongNumber)
+{
+    constexpr uint32_t KNOWN_VENDOR = 0x8086;
+    for (const auto& [setting, value] : {std::pair{GR_SET_ADAPTER_16, 0x41333630u}, {GR_SET_ADAPTER_17, KNOWN_VENDOR}})
+        m_device.layer.Callbacks()->deviceSetSetting(
+            GrDeviceGetDefaultId(), static_cast<uint32_t>(GrDeviceGetSettingBank(nullptr)), setting, value, false);
+    EXPECT_TRUE(UiDeviceCheckDriver(nullptr));
+    EXPECT_EQ(PrGetNumber(PR_NUMBER_LAST_DEVICE), 0x3630u);
 }

@@ -279,9 +279,10 @@ bool UiDeviceCheckDriver(HGrDevice device)
     const UiDriverWarning warning = UiDeviceGetWarning(GrDeviceGetSetting(device, GR_SET_ADAPTER_17), id);
     if (warning != UiDriverWarning::ALWAYS)
     {
-        if (id == PrGetNumber(PR_NUMBER_LAST_DEVICE))
+        const uint32_t kept = id & 0xFFFF;     // as much as the setting holds: some numbers are longer
+        if (kept == PrGetNumber(PR_NUMBER_LAST_DEVICE))
             return true;
-        PrSetNumber(PR_NUMBER_LAST_DEVICE, id);
+        PrSetNumber(PR_NUMBER_LAST_DEVICE, kept);
         if (warning == UiDriverWarning::NONE)
             return true;
     }
