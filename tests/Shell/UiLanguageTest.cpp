@@ -2,6 +2,7 @@
 
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcAccount.h"
+#include "Platform/Os/OsUrl.h"
 #include "Shell/ShellFixture.h"
 #include "Ui/Shell/UiApi.h"
 
@@ -63,6 +64,18 @@ TEST_F(UiLanguageTest, TheAccountAndTheScreenDecideWhatIsOffered)
         EXPECT_EQ(UiLanguageIsAllowed(choice.language, choice.slot, &refusal), choice.refusal == NONE);
         EXPECT_EQ(refusal, choice.refusal) << choice.language << " in region " << choice.region;
     }
+}
+
+// The region allows only the language of the system, which has no texts.
+TEST_F(UiLanguageTest, IsEnglishWhereNoneIsAllowed)
+{
+    Screen::s_screen = UiScreen::CHOOSING;
+    GcGetAccount().region = 5;
+    setenv("LC_ALL", "zh_CN.UTF-8", 1);
+    ASSERT_EQ(OsGetUserLanguage(), uint32_t{LANGUAGE_CHINESE_SIMPLIFIED});
+    UiLanguageReset();
+    unsetenv("LC_ALL");
+    EXPECT_EQ(UiLanguageGetChosen(UiLanguageSlot::TEXT), uint32_t{LANGUAGE_ENGLISH});
 }
 
 TEST_F(UiLanguageTest, AnotherLanguageLastsUntilTheKeyIsReleased)

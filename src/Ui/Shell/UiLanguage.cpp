@@ -148,7 +148,7 @@ uint32_t UiLanguageDefault()
     for (uint32_t language = LANGUAGE_ENGLISH; language <= LANGUAGE_RUSSIAN; ++language)
         if (UiLanguageIsAllowed(language, UiLanguageSlot::TEXT))
             return language;
-    return own;
+    return LangIsTextLanguage(own) ? own : uint32_t{LANGUAGE_ENGLISH};     // some regions allow none that there is
 }
 
 void UiLanguageToggleEnglish()
