@@ -127,7 +127,7 @@ void RiffReleaseChunk(HRiff handle, uint32_t id)
 {
     const RiffFile* const file = HandleGetObject(handle);
     RiffChunk* const chunk = ED_CHECK(file) ? file->chunks.Find(id) : nullptr;
-    if (ED_CHECK(chunk && chunk->locks > 0 && !chunk->isBeingWritten))
+    if (chunk && ED_CHECK(chunk->locks > 0 && !chunk->isBeingWritten))
         --chunk->locks;
 }
 

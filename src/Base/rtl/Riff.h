@@ -28,7 +28,8 @@ HRiff RiffCreate(uint32_t type);
 // Null for an image that is no chunked file. Chunks that are cut off, and empty ones, are left out.
 HRiff RiffOpen(uint32_t flags, std::span<const uint8_t> image);
 
-// A chunk's body, empty when there is none. It stays as it is until it is released as often as it was got.
+// A chunk's body, empty when there is none. It stays as it is until it is released as often as it was got; what isn't there
+// may be released, too.
 std::span<const uint8_t> RiffGetChunk(HRiff file, uint32_t id);
 void RiffReleaseChunk(HRiff file, uint32_t id);
 

@@ -73,7 +73,7 @@ bool ReadExtended(std::span<const uint8_t> bytes, TrnSource& source)
     const std::span<const uint8_t> content = bytes.first(bytes.size() - sizeof(Trailer));
     Trailer trailer;
     std::memcpy(&trailer, bytes.data() + content.size(), sizeof trailer);
-    if (trailer.magic != IMG_ATTX_MAGIC || trailer.zero || trailer.chunksOffset > content.size())
+    if (trailer.magic != IMG_ATTX_MAGIC || trailer.zero || trailer.chunksOffset >= content.size())
         return false;
 
     const Owned<HRiff> chunks(RiffOpen(0, content.subspan(trailer.chunksOffset)));

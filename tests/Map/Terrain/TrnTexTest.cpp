@@ -1,4 +1,5 @@
 #include "../../../tools/Support/TerrainTexture.h"
+#include "Base/rtl/Riff.h"
 #include "DrawnGround.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Image/ImgDxt.h"
@@ -139,11 +140,26 @@ TEST(TrnTexFile, WhatIsNoTextureOfTheGroundIsWhite)
     std::vector<uint8_t> extended;
     ByteWriter extender(extended);
     ASSERT_TRUE(TrnTexBloat({reinterpret_cast<const uint8_t*>(painted.data()), painted.size()}, extender));
-    std::string damaged(extended.begin(), extended.end());
-    damaged.replace(damaged.size() - 12, 4, "\xFF\xFF\xFF\x7F");     // where its second half begins
-    root.Write("damaged.dds", damaged);
+    // Its image is whole: that is expanded again, whether the rest should begin far behind, or there is none, or it is empty.
+    const std::string whole(extended.begin(), extended.end());
+    const size_t trailer = whole.size() - 12;
+    Array<uint8_t> nothing;
+    RiffSave(Owned<HRiff>(RiffCreate(1)).get(), nothing);
+    struct Case
+    {
+        size_t begins;
+        std::string rest;
+    };
+    std::string damaged;
+    for (const Case& rest : {Case{0x7FFFFFFF}, {trailer}, {trailer, {nothing.begin(), nothing.end()}}})
+    {
+        std::string place(4, '\0');
+        std::memcpy(place.data(), &rest.begins, place.size());
+        damaged = whole.substr(0, trailer) + rest.rest + place + whole.substr(trailer + place.size());
+        root.Write("damaged.dds", damaged);
+        EXPECT_NE(TrnTexFileLoad(u"C:\\damaged.dds")->color, 0xFFFF) << rest.begins;
+    }
     root.Write("text.dds", "no texture");
-    EXPECT_NE(TrnTexFileLoad(u"C:\\damaged.dds")->color, 0xFFFF);     // its image is whole: that is expanded again
     for (const char16_t* name : {u"C:\\text.dds", u"C:\\missing.dds"})
     {
         const auto source = TrnTexFileLoad(name);
