@@ -1,5 +1,6 @@
 #include "Ui/Screens/Create/CharCreate.h"
 
+#include "../../tools/Support/Pockets.h"
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Net/Client/GcAccount.h"
@@ -91,4 +92,14 @@ TEST_F(CharCreateTest, WhatTheServerSaysAgainIsShownOnceAFrame)
         CrContextConfirmProfession(CrContextGetProfession());
     CrContextUpdate();
     EXPECT_EQ(s_shown, 1u);
+}
+
+TEST_F(CharCreateTest, ClothesWithoutAModelAreNotLookedFor)
+{
+    GameServer server;
+    Pockets pockets(server);
+    pockets.Put(pockets.Make({.file = 0}), Pockets::EQUIPMENT, ITEM_SLOT_COAT);
+    CrContextSetState(CrState::BODY);     // dresses the character anew
+    Settle();
+    EXPECT_TRUE(CrContextGetSlotItem(1) != ItemId{});
 }

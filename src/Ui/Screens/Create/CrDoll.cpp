@@ -127,8 +127,8 @@ std::vector<FileId> FilesOf(ItemId item)
     std::vector<FileId> files;
     if (data.flags & ITEM_COMPOSITE)
         CompositeEnumManifestFiles({&data.file, 1}, files);
-    else
-        files.push_back(FileId{data.file});
+    else if (const FileId file{data.file}; file != FILE_ID_NONE)     // the server may describe what has no model
+        files.push_back(file);
     return files;
 }
 bool IsPlayAskedNow()
