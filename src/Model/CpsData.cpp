@@ -37,7 +37,12 @@ std::optional<CompositeData> CompositeDataParse(std::span<const uint8_t> bytes)
         CompositeEntry& entry = data.entries.emplace_back();
         entry.header = in.U32();
         for (uint32_t fields = entry.header & FIELD_BITS; fields; fields &= fields - 1)
-            entry.files[static_cast<size_t>(std::countr_zero(fields))] = FileId{in.U32()};
+        {
+            const uint32_t file = in.U32();
+            if (file == UINT32_MAX)     // behind it would lie its half, which has no id
+                return std::nullopt;
+            entry.files[static_cast<size_t>(std::countr_zero(fields))] = FileId{file};
+        }
     }
     return in.HasFailed() ? std::nullopt : std::optional(std::move(data));
 }

@@ -38,6 +38,8 @@ TEST(CpsData, DamagedFilesAreRefused)
     EXPECT_FALSE(CompositeDataParse({}));
     for (const size_t size : {size_t{2}, size_t{5}, whole.size() - 1})
         EXPECT_FALSE(CompositeDataParse(std::span(whole).first(size))) << size;
+    file.Add(15, {{1, FileId{UINT32_MAX}}});
+    EXPECT_FALSE(CompositeDataParse(file.Save())) << "half of this texture can't have an id";
 }
 
 TEST_F(CompositeFiles, CompositesTellWhatTheyAre)
