@@ -266,6 +266,7 @@ TEST_F(AgentTest, RefusesWhatMakesNoSense)
 {
     Receive(Standing(AGENT, {1000, 1000}));
     Heard();
+    const Vec2 facing = AgGetAgentDirection(AGENT);
     constexpr float NONE = std::numeric_limits<float>::quiet_NaN();
     const AgentId unknown[] = {AgentId(8), AgentId(70000), AgentId(0xFFFFFFFF)};
     for (const AgentId agent : unknown)
@@ -283,6 +284,7 @@ TEST_F(AgentTest, RefusesWhatMakesNoSense)
     Receive(In::AgentPace{.agent = AGENT, .speedFactor = 0, .facingMode = 1});
     Receive(In::AgentPace{.agent = AGENT, .speedFactor = 1, .facingMode = 16});
     Receive(In::AgentFacing{.agent = AGENT, .facing = {NONE, 1}, .facingMode = 1});
+    Receive(In::AgentFacing{.agent = AGENT, .facing = {4.58e-23f, 0}, .facingMode = 1});     // 1.2 long by its square
     Receive(In::AgentTurn{.agent = AGENT, .angle = NONE, .rate = 1});
     const TimeMs now = AgGetServerTime();
     Receive(In::ClockStep{.milliseconds = 0x80000000});
@@ -306,6 +308,7 @@ TEST_F(AgentTest, RefusesWhatMakesNoSense)
     EXPECT_EQ(Heard(), "");
     EXPECT_EQ(AgGetAgentPoint(AGENT), (Vec2{1000, 1000}));
     EXPECT_EQ(AgGetAgentVelocity(AGENT), Vec2());
+    EXPECT_EQ(AgGetAgentDirection(AGENT), facing);
     EXPECT_EQ(Shown(AGENT).baseSpeed, 100);
 }
 

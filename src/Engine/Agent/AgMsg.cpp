@@ -51,8 +51,7 @@ bool IsUsable(const Vec2& v)
 
 bool IsDirection(const Vec2& v)
 {
-    const float squared = Vec2LengthSquared(v);     // of what is too short or too long that is nothing to divide by
-    return squared > 0 && std::isfinite(squared);
+    return std::isnormal(Vec2LengthSquared(v));     // of what is too short or too long that is nothing to divide by
 }
 
 Vec2 WithLengthOne(const Vec2& direction)
