@@ -121,7 +121,7 @@ Set& State()
 
 // ---- The window through which the views are seen -------------------------------------------------------------------------
 
-// Nothing for a model that reaches the eye.
+// Nothing for a model that reaches the eye, or as thin as a line.
 std::optional<Frame> FrameOf(const MdlSkeletonContent& skeleton)
 {
     const ModelCylinder& body = skeleton.cylinders[MODEL_CYLINDER_BODY];
@@ -147,6 +147,8 @@ std::optional<Frame> FrameOf(const MdlSkeletonContent& skeleton)
         frame.window = {std::min(frame.window.x0, x), std::min(frame.window.y0, y), std::max(frame.window.x1, x),
                         std::max(frame.window.y1, y)};
     }
+    if (!(frame.window.x0 < frame.window.x1 && frame.window.y0 < frame.window.y1))
+        return std::nullopt;
     const float height = body.top - body.bottom;
     if (body.radius > LARGE_RADIUS || height > LARGE_HEIGHT)
         frame.size = {height > 4 * body.radius ? 32u : 64u, 2 * height < body.radius ? 32u : 64u};

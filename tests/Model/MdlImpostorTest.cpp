@@ -145,7 +145,12 @@ TEST_F(MdlImpostorTest, ModelsThatReachTheEyeHaveNone)
 
 TEST_F(MdlImpostorTest, WhatCannotBeShownHasNone)
 {
+    SkeletonFile line = m_skeleton;
+    line.sections[MDL_SECTION_CYLINDERS] = BytesOf(MdlFileCylinder{MODEL_CYLINDER_BODY, 0, 100, 0});
     m_skeleton.sections[MDL_SECTION_SEQUENCES].clear();
-    const Owned<HModel> damaged(ModelCreate(Save("damaged.mdl", m_skeleton, m_geometry).c_str(), {}, 0));
-    EXPECT_FALSE(ShowsPicture(damaged));
+    for (const SkeletonFile& skeleton : {line, m_skeleton})
+    {
+        const Owned<HModel> model(ModelCreate(Save("damaged.mdl", skeleton, m_geometry).c_str(), {}, 0));
+        EXPECT_FALSE(ShowsPicture(model));
+    }
 }
