@@ -59,7 +59,7 @@ bool CharView::AttachLink(LinkKind kind, uint32_t key, FileId file, float linkSc
     {
         Owned<HModel>& linked = link.models[i];
         linked.reset(ModelCreate(file, {}, MODEL_NO_IMPOSTOR));
-        if (linkScale > 0 && linkScale != 1)
+        if (linkScale > 0 && linkScale < MODEL_SCALE_END && linkScale != 1)     // a body may be of any size
             ModelSetScale(linked.get(), linkScale);
         ModelSetRenderGroup(linked.get(), RENDER_GROUP);
         ModelLink(model.get(), LinkLocation(kind, linked.get(), i), linked.get(), MODEL_LINK_OWN_OPACITY);

@@ -4,6 +4,7 @@
 #include "Sound/DeviceRecorder.h"
 #include "Sound/SoundFile.h"
 #include "Sound/SoundSystem.h"
+#include "Text/Const/ConstEffect.h"
 #include "Text/TextNames.h"
 
 #include <cmath>
@@ -258,6 +259,22 @@ TEST_F(CharTest, TheDeadLieUntilTheyRise)
     AvCharSetStateFlags(AGENT, CHAR_DEAD);
     Play(0.1f);
     EXPECT_EQ(view.animKind, ANIM_DEAD);
+}
+
+// Their models say how large they are.
+TEST_F(CharTest, AurasLieAroundBodiesOfAnySize)
+{
+    constexpr uint32_t AURA = 1;
+    SaveModel(ConstAuraGet(AURA).file, {});
+    CharView& view = Add();
+    Play(0.1f);
+    for (const float size : {2.0f, 1e7f})
+    {
+        view.SetScale(size, false);
+        AvCharSetAura(AGENT, AURA, true);
+        Play(0.1f);
+        view.RemoveLink(LINK_AURA, AURA);
+    }
 }
 
 // What they are still told to do, and what comes of what they did, must not wait for them.
