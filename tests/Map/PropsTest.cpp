@@ -268,6 +268,8 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
         EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f) << look.what;
     }
 
+    Frame(*set, {}, {2.7e-23f, 0, 0});     // a map says where its own picture is taken, be it nearly there
+
     PropsSetFadeEnabled(*set, false);
     clear(1);
     clear(1);

@@ -7,8 +7,11 @@
 MapSightLine::MapSightLine(const Vec3& from, const Vec3& to)
     : eye(from), way(to - from), length(std::sqrt(Vec3LengthSquared(way)))
 {
-    if (length > 0)
+    constexpr float SHORTEST = 1e-6f;     // the squares of less have too few digits for a direction
+    if (length >= SHORTEST)
         direction = way / length;
+    else
+        length = 0;
 }
 
 std::array<Vec3, 4> MapSightLine::LinesToBody() const
