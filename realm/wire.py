@@ -14,7 +14,8 @@ from functools import cache
 import coded
 from shared import read_messages
 
-ODD_FLOATS = math.inf, -math.inf, math.nan, 1e30
+ODD_FLOATS = math.inf, -math.inf, math.nan, 1e30, 4.6e-23       # the last one's square has hardly any digits
+EDGES = 0, 1 << 8, 1 << 16, 1 << 31         # around which numbers mean nothing, or become others when something is added
 
 
 def pick_count(random, most):
@@ -38,7 +39,8 @@ class Integer:
         return int(next(words), 0)
 
     def any(self, random):
-        return random.choice((random.randrange(64), random.getrandbits(8 * self.size)))
+        edge = random.choice(EDGES) + random.randrange(-1, 2)
+        return random.choice((random.randrange(64), random.getrandbits(32), edge)) & (1 << 8 * self.size) - 1
 
 
 class Float:
@@ -158,7 +160,8 @@ class Array:
         return [int(value, 0) for value in parse_list(words)]
 
     def any(self, random):
-        return [random.getrandbits(8 * self.size) for _ in range(pick_count(random, self.most))]
+        numbers = [Integer(self.size).any(random) for _ in range(64)]
+        return random.choices(numbers, k=pick_count(random, self.most))
 
 
 class Group:
