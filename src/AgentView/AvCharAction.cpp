@@ -325,8 +325,7 @@ private:
         {
             if (!view.UsesOnTheWay())
                 view.PlayKind(kinds.cast);
-            view.ScheduleTrigger(seconds - hit,
-                                 AtHeldSkill{{}, kinds.activation, activation, view.formComposite != nullptr});
+            view.ScheduleTrigger(seconds - hit, AtHeldSkill{{}, kinds.activation, activation});
             return;
         }
         if (view.UsesOnTheWay())

@@ -118,6 +118,16 @@ void CharView::SetSequence(const AnimSequence& played, float wanted)
     animScale = 1;
 }
 
+// One that was chosen for the model before: this one may have it at another place, or not at all.
+AnimSequence CharView::FindAgain(const AnimSequence& chosen) const
+{
+    const ModelSequenceRange found = ModelFindSequences(model.get(), ModelSequenceId{chosen.id});
+    if (!found.count)
+        return {};
+    const auto index = static_cast<uint32_t>(chosen.index);
+    return {chosen.id, static_cast<int32_t>(index - found.first < found.count ? index : found.first), true};
+}
+
 AnimKind CharView::MovementKind() const
 {
     const Vec2 way = FlatVelocity();
@@ -313,7 +323,7 @@ CharView::BlowTimes CharView::PlayTimedAttack(const Blow& blow)
         release += delay;
         secondHit += delay;
         PlayKind(ANIM_ATTACK_HOLD);
-        ScheduleTrigger(delay, AtHeldAttack{{}, blow.kind, blow.sequence, blow.streak, formComposite != nullptr});
+        ScheduleTrigger(delay, AtHeldAttack{{}, blow.kind, blow.sequence, blow.streak});
     }
     else
     {
@@ -337,9 +347,15 @@ CharView::BlowTimes CharView::PlayTimedAttack(const Blow& blow)
     return times;
 }
 
+void CharView::PlayHeld(AnimKind kind, const AnimSequence& held)
+{
+    const AnimSequence now = FindAgain(held);
+    now.isFound ? PlayKind(kind, now) : PlayKind(kind);
+}
+
 void CharView::OnHeldAttack(const AtHeldAttack& held)
 {
-    held.isTransformed == (formComposite != nullptr) ? PlayKind(held.kind, held.sequence) : PlayKind(held.kind);
+    PlayHeld(held.kind, held.sequence);
     if (const AvTrigger* hit = FindUnfiredTrigger<AtHit>())
         StartStreak(held.streak, hit->Left());
 }
@@ -348,7 +364,7 @@ void CharView::OnHeldSkill(const AtHeldSkill& held)
 {
     if (UsesOnTheWay())
         return;
-    held.isTransformed == (formComposite != nullptr) ? PlayKind(held.kind, held.sequence) : PlayKind(held.kind);
+    PlayHeld(held.kind, held.sequence);
 }
 
 void CharView::StartStreak(uint32_t streak, float seconds)

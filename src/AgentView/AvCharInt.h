@@ -182,7 +182,9 @@ public:
     uint32_t Priority() const;     // of what plays
     void PlayKind(AnimKind kind, const AnimSequence& sequence, float wanted = INFINITY);
     void PlayKind(AnimKind kind, float wanted = INFINITY) { PlayKind(kind, Lookup(kind), wanted); }
+    void PlayHeld(AnimKind kind, const AnimSequence& held);     // what it was about to do
     void SetSequence(const AnimSequence& sequence, float wanted = INFINITY);
+    AnimSequence FindAgain(const AnimSequence& chosen) const;
     AnimKind MovementKind() const;
     AnimKind IdleKind() const;
     AnimKind ChooseBaseKind() const;

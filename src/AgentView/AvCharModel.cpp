@@ -119,6 +119,7 @@ void CharView::UseModel(HModel made, float madeScale)
     m_castsShadow = !(ModelGetFileFlags(made) & MODEL_FILE_HAS_NO_SHADOW);
     m_hasBeenDrawn = false;
     isFlashing = hasTeamGlow = false;
+    sequence = FindAgain(sequence);
     restartsSequence = hasNewSequence = true;
 }
 

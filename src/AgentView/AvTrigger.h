@@ -34,13 +34,11 @@ struct AtHeldAttack : MomentKept
     AnimKind kind;
     AnimSequence sequence;
     uint32_t streak;
-    bool isTransformed;     // the sequence is one of the other form
 };
 struct AtHeldSkill : MomentKept
 {
     AnimKind kind;
     AnimSequence sequence;
-    bool isTransformed;
 };
 struct AtBeforeHit : MomentKept
 {

@@ -316,6 +316,33 @@ TEST_F(CharTest, TheDeadLieInAnotherFormAsWell)
     Play(0.1f);
 }
 
+TEST_F(CharTest, WhatItDoesGoesOnInAnotherBody)
+{
+    constexpr Sequence FEWER[] = {{IDLE, 2}};
+    SaveModel(CREATURE, FEWER);
+    const struct
+    {
+        const char* what;
+        void (*begin)(CharView& view);
+    } cases[] = {
+        {"is about to strike", [](CharView&) { AvCharMeleeAttack(AGENT, {}, false); }},
+        {"casts", [](CharView&) { AvCharActivateSkill(AGENT, {}, SkillId{907}); }},
+        {"rises", [](CharView& view) { view.PlayKind(ANIM_RISE); }},
+    };
+    for (const auto& c : cases)
+    {
+        SCOPED_TRACE(c.what);
+        g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{.modelFile = MODEL}; };
+        CharView& view = Add();
+        Play(0.1f);
+        c.begin(view);
+        Play(0.05f);
+        g_modelServices.getDefinition = [](uint32_t) { return ModelCharacter{.modelFile = CREATURE}; };
+        view.RebuildDressed();
+        Play(3);
+    }
+}
+
 TEST_F(CharTest, ManyArrowsAtOnceAreNotAllLaunched)
 {
     CharView& archer = Add();
