@@ -172,6 +172,23 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder).wait(60), 0)
         self.assertRegex((folder / "told").read_text(), r"--network 127\.0\.(?!20 )\d+ ")
 
+    def test_they_can_not_keep_anybody_waiting_for_the_words_of_a_program(self):
+        """A pipe stands for memory that they give to nobody."""
+        folder = self.make_client(**{
+            "programs/flock": '[ "${!#}" != 9 ]', "build/release/bin/Ky.exe": "", "realm/run": "echo The realm is ready\nexec sleep 60"})
+        os.mkfifo(folder / "words")
+        theirs = 1
+        if os.getuid() == 0:
+            program = self.enterContext(subprocess.Popen(["sleep", "600"], user=65534))
+            self.addCleanup(program.kill)
+            theirs = program.pid
+        alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
+        closes = f"mount --bind words /proc/{theirs}/cmdline"
+        if subprocess.run([*alone, closes], cwd=folder, capture_output=True).returncode:
+            self.skipTest("This user can't have a file of other contents")
+        player = self.play(folder, "-s", "KILL", "60", *alone, f"{closes} && ./play", program="/usr/bin/timeout", cwd=folder)
+        self.assertEqual(player.wait(), 0)
+
     def test_they_can_not_take_all_addresses(self):
         """Neither before the realm begins nor as it does: it has some in a network of its own."""
         ready = "echo The realm is ready\nexec sleep 60"
