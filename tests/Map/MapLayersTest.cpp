@@ -2,6 +2,7 @@
 #include "../../tools/Support/MapWriter.h"
 #include "Base/rtl/Log.h"
 #include "Core/TestDevice.h"
+#include "Core/TestImage.h"
 #include "Engine/Terrain/Terrain.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrLightInt.h"
@@ -70,6 +71,29 @@ TEST(CubeMap, AnswersTheNearest)
     const HGrTextureCube grey = CubeMapFindNearest(*none, {});
     EXPECT_TRUE(grey);
     EXPECT_EQ(CubeMapFindNearest(*none, {9, 9, 9}), grey);
+}
+
+TEST(CubeMap, IsWhiteWhereAPictureCanBeNoTexture)
+{
+    const TestDevice device;
+    for (const ImgSize size : {ImgSize{2, 2}, {8, 4}, {12, 12}})
+    {
+        // All faces under one another, and then a header that says so.
+        const TestImage faces({size.width, size.height * IMG_CUBE_FACES}, 0xFF0000FF);
+        Array<uint8_t> image;
+        ASSERT_TRUE(GrImageEncode(image, u"dds", faces.view));
+        constexpr uint32_t HEIGHT = 12, KIND = 112, CUBE = 0xFE00;
+        ByteWriter(image).Put(HEIGHT, size.height);
+        ByteWriter(image).Put(KIND, CUBE);
+        MapBytes bytes = MapJoin(CUBE_MAP_HEADER, uint8_t{0}, uint16_t{1},
+                                 CubeMapStoredSample{static_cast<uint32_t>(image.Count()), {}, 1});
+        ByteWriter out(bytes);
+        out.Bytes(image);
+        out.Write(MS_CHUNK_END);
+        const OwnedCubeMaps cubes = CubeMapImport(bytes);
+        ASSERT_TRUE(cubes) << size.width;
+        EXPECT_TRUE(CubeMapFindNearest(*cubes, {})) << size.width;
+    }
 }
 
 // Whatever is drawn looks through all of them.

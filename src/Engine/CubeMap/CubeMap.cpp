@@ -21,14 +21,7 @@ struct Sample
 
 Owned<HGrTextureCube> MakeCube(std::span<const uint8_t> bytes)
 {
-    ImgCube image;
-    Owned<HGrTextureCube> cube;
-    if (GrImageLoadDds(bytes, image))
-    {
-        cube.reset(GrTextureCubeCreate(image));
-        GrImageFree(image.faces);
-    }
-    if (cube)
+    if (Owned<HGrTextureCube> cube{GrTextureCubeRead(bytes)})
         return cube;
     LogPrint(LOG_FAILURE, "Failed to load cubeMap sample cube texture data.");
     return Owned<HGrTextureCube>(GrBuildColorTextureCube(WHITE, 0));

@@ -115,6 +115,15 @@ HGrTextureCube GrTextureCubeCreate(const ImgCube& cube, uint32_t flags)
     return MakeHandle(texture);
 }
 
+HGrTextureCube GrTextureCubeRead(std::span<const uint8_t> file)
+{
+    if (!ED_CHECK(PropIsInteractive()))
+        return nullptr;
+    auto* data = new CIGrTextureCubeData(0);
+    const GrRef texture(new CIGrTexture(*data, true));
+    return data->TakeFile(file) == GR_LOAD_OK ? MakeHandle(texture) : nullptr;
+}
+
 HGrTextureCube GrTextureCubeLoad(const FileRef& file, uint32_t flags)
 {
     if (!ED_CHECK(PropIsInteractive()) ||

@@ -8,4 +8,5 @@
 HGrTextureCube GrTextureCubeCreate(const ImgCube& cube, uint32_t flags = 0);
 
 // From a DDS file that holds a cube map.
+HGrTextureCube GrTextureCubeRead(std::span<const uint8_t> file);     // null when it can't be a texture
 HGrTextureCube GrTextureCubeLoad(const FileRef& file, uint32_t flags = 0);
