@@ -36,7 +36,7 @@ constexpr uint8_t TEXTURE_OPS[] = {GR_OP_REPLACE,        GR_OP_ADD,
                                    GR_OP_BLEND_BY_COLOR, GR_OP_BLEND_BY_INVERSE_COLOR,
                                    GR_OP_SCREEN};
 constexpr uint8_t SLOTS[] = {MDL_NO_SLOT, 0, 1, 2, 3, 4, 5};
-constexpr uint8_t CUBE_SLOT = 5;     // as files count; it needs a cube texture
+constexpr uint8_t CUBE_SLOT = 5;     // as files count; it needs a cube texture, and the others are painted on
 
 // Particles are drawn after all that they could lie in.
 constexpr uint32_t SORT_TRANSLUCENT = 11;
@@ -411,7 +411,7 @@ private:
         TextureUse use = {static_cast<uint8_t>(texture & TEXTURE_NUMBER), (texture & TEXTURE_IS_CUBE) != 0,
                           static_cast<uint8_t>(Convert(SLOTS, slot & SLOT_NUMBER, MDL_NO_SLOT)),
                           (slot & SLOT_HAS_SECOND) != 0};
-        if ((slot & SLOT_NUMBER) == CUBE_SLOT && !use.isCube)
+        if (((slot & SLOT_NUMBER) == CUBE_SLOT) != use.isCube)
             use.slot = MDL_NO_SLOT;
         return use;
     }

@@ -75,18 +75,7 @@ protected:
     MdlMaterialTest()
     {
         ModelSetCacheHold(true);
-        GeometryFile geometry;
-        geometry.header.hasSlots = 1;
-        geometry.header.stageCount = 2;
-        constexpr uint16_t LIT = 0x2 | 0x8;
-        geometry.materials = BytesOf(MdlFileMaterial{0, 0, 0, 0, 2}, std::array<uint16_t, 2>{LIT, LIT}, uint16_t{0},
-                                     std::array<uint32_t, 2>{}, std::array<uint8_t, 2>{0, 3},
-                                     std::array<uint8_t, 2>{0, 1}, std::array<uint8_t, 2>{0, 1});
-        ChunkedFile file;
-        file.Add(MDL_SKELETON, SkeletonFile().Chunk());
-        file.Add(MDL_GEOMETRY, geometry.Chunk());
-        file.Add(MDL_TEXTURES, NamesChunk({u"skin", u"clothes"}));
-        m_root.Write("person.mdl", file.Save());
+        WritePerson();
 
         EffectFile effects;
         effects.AddEntries({{5, TINTS, 1}, {0x0A, PROJECTS, 1}, {0x0A14, 0, 1}});
@@ -99,6 +88,25 @@ protected:
         ModelDataFlush();
         ModelSetCacheHold(false);
     }
+
+    // The second texture is in the first slot.
+    void WritePerson(uint8_t textureKind = 0)
+    {
+        GeometryFile geometry;
+        geometry.header.hasSlots = 1;
+        geometry.header.stageCount = 2;
+        constexpr uint16_t LIT = 0x2 | 0x8;
+        const auto second = static_cast<uint8_t>(1 | textureKind);
+        geometry.materials = BytesOf(MdlFileMaterial{0, 0, 0, 0, 2}, std::array<uint16_t, 2>{LIT, LIT}, uint16_t{0},
+                                     std::array<uint32_t, 2>{}, std::array<uint8_t, 2>{0, 3},
+                                     std::array<uint8_t, 2>{0, second}, std::array<uint8_t, 2>{0, 1});
+        ChunkedFile file;
+        file.Add(MDL_SKELETON, SkeletonFile().Chunk());
+        file.Add(MDL_GEOMETRY, geometry.Chunk());
+        file.Add(MDL_TEXTURES, NamesChunk({u"skin", u"clothes"}));
+        m_root.Write("person.mdl", file.Save());
+    }
+    static constexpr uint8_t CUBE = 0x80;
 
     Owned<HModel> Create(HGrTexture clothes = nullptr, uint32_t flags = 0)
     {
@@ -141,6 +149,16 @@ TEST_F(MdlMaterialTest, InstancesHaveSlotTexturesOfTheirOwn)
     EXPECT_EQ(GrTextureGetId(ModelGetTexture(person.get(), 0).texture.get()), GrTextureGetId(red.get()));
     ModelSetTexture(person.get(), 0, nullptr);
     EXPECT_NE(GrTextureGetId(ModelGetTexture(person.get(), 0).texture.get()), GrTextureGetId(red.get()));
+}
+
+// What is put on people and things is painted on flat textures, whatever a file has there.
+TEST_F(MdlMaterialTest, SlotsForFlatTexturesHaveNoCubes)
+{
+    WritePerson(CUBE);
+    const auto person = Create();
+    if (const ModelSlotTexture skin = ModelGetTexture(person.get(), 0); skin.texture)
+        GrTextureAdjustColors(skin.texture.get(), {.brightness = 1});
+    EXPECT_TRUE(SetOf(person)->slots[0].material);
 }
 
 TEST_F(MdlMaterialTest, UnusedMaterialsStayForTenSeconds)
