@@ -336,6 +336,28 @@ TEST(GrTex, TellsDevicesWhatChanged)
     HandleClose(source);
 }
 
+// Of a rectangle, a device halves what is left of its smallest levels. Nobody can halve a normal map.
+TEST(GrTex, NormalMapsReachDevicesWhole)
+{
+    TestDevice test;
+    const TestImage red(FULL, RED, 7);
+    const ImgView map = {GrImageAlloc(IMG_DXTN, FULL), nullptr, IMG_DXTN, FULL, 7};
+    GrImageBlt(map, red.view);
+    const HGrTexture source = GrTextureCreate(map);
+    const HGrTexture texture = GrTextureCreate(map, GR_TEX_MODIFIABLE | GR_TEX_TAKE_PIXELS);
+    const uint32_t id = GrTextureGetId(texture);
+    DdiTextureGetInfo(id);
+    GrIdMarkResident(GrDeviceGetDefaultId(), GR_ID_TEXTURE, id);
+    GrTextureBlt(texture, {0, 0}, source);
+    GrDeviceFlush(test.device);
+    const auto packets = test.layer.Take();
+    const auto tells = [&](DdiOp op) { return std::ranges::any_of(packets, [op](auto& p) { return p.Op() == op; }); };
+    EXPECT_TRUE(tells(DdiOp::RELEASE_RESOURCE));
+    EXPECT_FALSE(tells(DdiOp::TEXTURE_CHANGED));
+    HandleClose(texture);
+    HandleClose(source);
+}
+
 TEST(GrTex, OffersTheFormatsNearestToItsOwn)
 {
     const struct

@@ -342,6 +342,9 @@ void CIGrTexture2dData::AddChangedRect(const ImgRect& rect)
 {
     if (m_isChanged)
         return;
+    // For a rectangle, the device makes some of the small levels itself.
+    if (!ImgMipCanGenerate(m_format))
+        return MarkChanged();
     if (!inChanged.IsLinked())
     {
         changedRect = rect;
