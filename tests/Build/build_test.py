@@ -43,6 +43,25 @@ class Build(unittest.TestCase):
         self.assertEqual(done.returncode, 0)
         self.assertEqual(folder.joinpath("texts.added").stat().st_mtime, 2)
 
+    def test_packages_whose_files_are_half_there_are_installed_again(self):
+        """As a machine leaves them that stopped while it installed. One that nobody has named may be what others need."""
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        half = "install reinstreq half-installed"
+        folder.joinpath("status").write_text("".join(
+            f"Package: {name}\nStatus: {state}\nVersion: 1\nArchitecture: all\nMaintainer: Somebody\nDescription: small\n\n"
+            for name, state in {"wanted": half, "needed": half, "new": "unknown ok not-installed"}.items()))
+        folder.joinpath("list").write_text("wanted\nnew\n")
+        for name, text in {"id": "echo 0", "apt-get": r"""
+                [[ " $* " == *" --reinstall "* ]] && missing='\(not\|half\)' || missing=not
+                for word; do
+                    sed -i "/^Package: $word$/,/^$/ s/^Status: .* $missing-installed/Status: install ok installed/" "$DPKG_ADMINDIR/status"
+                done"""}.items():
+            folder.joinpath(name).write_text(f"#!/bin/bash\n{text}\n")
+            folder.joinpath(name).chmod(0o755)
+        surroundings = os.environ | {"PATH": f"{folder}:{os.environ['PATH']}", "DPKG_ADMINDIR": str(folder)}
+        subprocess.run([PROJECT / "tools/install-packages", folder / "list"], env=surroundings, capture_output=True, check=True)
+        self.assertEqual(folder.joinpath("status").read_text().count("Status: install ok installed"), 3)
+
     def test_what_is_empty_since_the_machine_stopped_is_made_anew(self):
         """Programs have kept their length."""
         folder = self.make_project("project(Small CXX)\nset(CMAKE_RUNTIME_OUTPUT_DIRECTORY bin)\nadd_executable(Small small.cpp)")
