@@ -31,7 +31,7 @@ class Play(unittest.TestCase):
 
     def play(self, folder, *words, program="play", **others):
         path = f"{folder}/programs:{os.environ['PATH']}"
-        return subprocess.Popen([folder / program, *words], env=os.environ | {"PATH": path}, stdout=subprocess.DEVNULL, **others)
+        return subprocess.Popen([folder / program, *words], env=os.environ | {"PATH": path}, **{"stdout": subprocess.DEVNULL} | others)
 
     def test_two_at_once_build_one_after_the_other(self):
         folder = self.make({"tools/configure": "echo begins >>log\nsleep 0.5\necho ends >>log\nexit 1"})
@@ -39,6 +39,21 @@ class Play(unittest.TestCase):
         for player in players:
             self.assertEqual(player.wait(60), 1)
         self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 4)
+
+    def test_whoever_waits_reads_that_the_other_build_was_stopped(self):
+        """As by Ctrl+Z, after which it would wait for good."""
+        folder = self.make({"tools/configure": "echo begins >>log\nread <go\nexit 1"})
+        os.mkfifo(folder / "go")
+        first = self.play(folder, start_new_session=True)
+        while not (folder / "log").exists():
+            time.sleep(0.1)
+        os.killpg(first.pid, signal.SIGSTOP)
+        with self.play(folder, start_new_session=True, stdout=subprocess.PIPE, text=True) as second:
+            told = second.stdout.readline()
+            for player in first, second:
+                os.killpg(player.pid, signal.SIGKILL)
+        first.wait()
+        self.assertIn("stopped", told)
 
     def make_client(self, **others):
         """One that takes a while to end, as does its realm."""
