@@ -444,6 +444,11 @@ HRESULT GfxDevice::Present(const RECT* source, const RECT* destination, HWND win
         return D3DERR_INVALIDCALL;
     m_gl->Use();
     FreeOldPixels();
+    if (m_programs->EndPicture())
+    {
+        m_held.program = 0;
+        m_dirty |= DIRTY_PROGRAM;
+    }
 
     // A multisampled picture has to be resolved at its own size first.
     const D3DSURFACE_DESC& desc = m_backBuffer->desc;

@@ -549,9 +549,9 @@ HRESULT GfxDevice::ApplyProgram()
     }
 
     const bool clipPlanes = (m_states.render[D3DRS_CLIPPLANEENABLE] & 0x3F) != 0;
-    GfxProgram* program = m_programs->Find(*vertex, clipPlanes, PixelKey());
-    if (!program)
-        return D3DERR_DRIVERINTERNALERROR;
+    GfxProgram* program = nullptr;
+    if (const HRESULT result = m_programs->Find(*vertex, clipPlanes, PixelKey(), program))
+        return result;
     if (m_vertexCode != vertex)
     {
         m_vertexCode = vertex;

@@ -1,6 +1,8 @@
 #include "Win/Direct3D/Programs.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <utility>
 
 namespace
 {
@@ -46,18 +48,34 @@ UINT ArraySize(GLuint program, const char* name)
 }
 }
 
-GfxPrograms::~GfxPrograms()
+void GfxPrograms::Clear()
 {
     for (const auto& [key, program] : m_programs)
         glDeleteProgram(program.name);
     for (const auto& [key, fragment] : m_fragments)
         glDeleteShader(fragment.shader);
+    const auto clear = [](GfxVertexCode& code)
+    {
+        for (GLuint& shader : code.shaders)
+            glDeleteShader(std::exchange(shader, 0));
+    };
     for (const auto& [key, code] : m_vertex)
-        for (const GLuint shader : code->shaders)
-            glDeleteShader(shader);
+        clear(*code);
     for (const auto& [key, code] : m_fixed)
-        for (const GLuint shader : code->shaders)
-            glDeleteShader(shader);
+        clear(*code);
+    m_programs.clear();
+    m_fragments.clear();
+}
+
+bool GfxPrograms::EndPicture()
+{
+    m_room = std::min(m_room + NEW_IN_EACH, NEW_AT_ONCE);
+    m_passedOver = m_refused - std::min(m_refused, m_room);
+    m_refused = 0;
+    if (m_programs.size() < MOST_PROGRAMS)
+        return false;
+    Clear();
+    return true;
 }
 
 GfxVertexCode* GfxPrograms::Vertex(std::span<const DWORD> tokens)
@@ -103,37 +121,40 @@ GfxPixelCode* GfxPrograms::Pixel(std::span<const DWORD> tokens)
     return (m_pixel[std::move(key)] = std::move(code)).get();
 }
 
-GfxPrograms::Fragment* GfxPrograms::FindFragment(const GfxPixelKey& key)
+HRESULT GfxPrograms::Find(GfxVertexCode& vertex, bool clipPlanes, const GfxPixelKey& pixel, GfxProgram*& program)
 {
-    Fragment& fragment = m_fragments[std::string(reinterpret_cast<const char*>(&key), sizeof key)];
+    Fragment& fragment = m_fragments[std::string(reinterpret_cast<const char*>(&pixel), sizeof pixel)];
     if (fragment.id == 0)
-    {
-        const ShdPixelSetup setup = Unpack(key.setup);
         fragment.id = m_nextId++;
-        fragment.shader = Compile(GL_FRAGMENT_SHADER, "",
-                                  key.code ? ShdToGlsl(m_pixelById.at(key.code)->program, setup).text
-                                           : GfxStagesToGlsl(key.stages, setup.alphaTest));
+    const uint64_t key = static_cast<uint64_t>(vertex.id) << 33 | static_cast<uint64_t>(clipPlanes) << 32 | fragment.id;
+    auto entry = m_programs.find(key);
+    if (entry == m_programs.end())
+    {
+        if (m_refused < m_passedOver || m_room == 0)
+        {
+            ++m_refused;
+            return S_FALSE;
+        }
+        --m_room;
+        entry = m_programs.emplace(key, Make(vertex, clipPlanes, pixel, fragment)).first;
     }
-    return fragment.shader ? &fragment : nullptr;
+    program = &entry->second;
+    return program->name ? D3D_OK : D3DERR_DRIVERINTERNALERROR;
 }
 
-GfxProgram* GfxPrograms::Find(GfxVertexCode& vertex, bool clipPlanes, const GfxPixelKey& pixel)
+GfxProgram GfxPrograms::Make(GfxVertexCode& vertex, bool clipPlanes, const GfxPixelKey& pixel, Fragment& fragment)
 {
-    const Fragment* fragment = FindFragment(pixel);
-    if (!fragment)
-        return nullptr;
-    const uint64_t key =
-        static_cast<uint64_t>(vertex.id) << 33 | static_cast<uint64_t>(clipPlanes) << 32 | fragment->id;
-    const auto [entry, fresh] = m_programs.try_emplace(key);
-    if (fresh)
+    if (!fragment.shader)
     {
-        GLuint& shader = vertex.shaders[clipPlanes];
-        if (!shader)
-            shader = Compile(GL_VERTEX_SHADER, clipPlanes ? "#define CLIP_PLANES\n" : "", vertex.text);
-        if (shader)
-            entry->second = Link(shader, fragment->shader);
+        const ShdPixelSetup setup = Unpack(pixel.setup);
+        fragment.shader = Compile(GL_FRAGMENT_SHADER, "",
+                                  pixel.code ? ShdToGlsl(m_pixelById.at(pixel.code)->program, setup).text
+                                             : GfxStagesToGlsl(pixel.stages, setup.alphaTest));
     }
-    return entry->second.name ? &entry->second : nullptr;
+    GLuint& shader = vertex.shaders[clipPlanes];
+    if (!shader)
+        shader = Compile(GL_VERTEX_SHADER, clipPlanes ? "#define CLIP_PLANES\n" : "", vertex.text);
+    return shader && fragment.shader ? Link(shader, fragment.shader) : GfxProgram();
 }
 
 GfxProgram GfxPrograms::Link(GLuint vertex, GLuint fragment)

@@ -114,7 +114,7 @@ struct GfxProgram
 class GfxPrograms
 {
 public:
-    ~GfxPrograms();     // with the device's context current
+    ~GfxPrograms() { Clear(); }     // with the device's context current
 
     // Null for code that is damaged or more than the version offers.
     GfxVertexCode* Vertex(std::span<const DWORD> tokens);
@@ -123,17 +123,27 @@ public:
     // The code for draws without a vertex shader.
     GfxVertexCode* Fixed(const GfxFixedKey& key);
 
-    // Null when the driver refuses it; the error stream has its reason.
-    GfxProgram* Find(GfxVertexCode& vertex, bool clipPlanes, const GfxPixelKey& pixel);
+    // S_FALSE when it has to wait for a later picture, as this one had too many new ones. An error when the driver refuses
+    // it; the error stream has its reason.
+    HRESULT Find(GfxVertexCode& vertex, bool clipPlanes, const GfxPixelKey& pixel, GfxProgram*& program);
+
+    // True when there were so many programs that all begin anew.
+    bool EndPicture();
 
 private:
+    // A driver may need 10 ms and half a megabyte for a program, and more. The first picture of a map has some 20 new ones,
+    // and all maps together need 150.
+    static constexpr uint32_t NEW_AT_ONCE = 64, NEW_IN_EACH = 16;
+    static constexpr size_t MOST_PROGRAMS = 512;
+
     struct Fragment
     {
         uint32_t id = 0;
         GLuint shader = 0;
     };
 
-    Fragment* FindFragment(const GfxPixelKey& key);
+    void Clear();
+    GfxProgram Make(GfxVertexCode& vertex, bool clipPlanes, const GfxPixelKey& pixel, Fragment& fragment);
     GfxProgram Link(GLuint vertex, GLuint fragment);
 
     std::unordered_map<std::string, std::unique_ptr<GfxVertexCode>> m_vertex;     // by tokens
@@ -143,6 +153,10 @@ private:
     std::unordered_map<std::string, Fragment> m_fragments;     // by the bytes of the key
     std::unordered_map<uint64_t, GfxProgram> m_programs;
     uint32_t m_nextId = 1;
+
+    // New ones that this picture may still have, and that it refused. Of many that wait, those drawn last come first: the
+    // interface, with which one leaves such a place.
+    uint32_t m_room = NEW_AT_ONCE, m_refused = 0, m_passedOver = 0;
 };
 
 // Fragment code for the texture stages.

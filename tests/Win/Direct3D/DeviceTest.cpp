@@ -478,6 +478,32 @@ TEST_F(DeviceTest, TranslatesAShaderOnceForAllItsLives)
     EXPECT_NE(red, green);
 }
 
+// A driver needs some milliseconds for each look, so a file with many would hold up a picture for as long as it likes.
+TEST_F(DeviceTest, DrawsTooManyNewLooksInLaterPictures)
+{
+    const auto show = [&]
+    {
+        std::string drawn;
+        for (DWORD look = 0; look < 128; ++look)
+        {
+            for (DWORD stage = 0; stage < 4; ++stage)
+                device->SetTextureStageState(stage, D3DTSS_COLOROP, D3DTOP_SELECTARG1 + (look >> 2 * stage & 3));
+            const FlatVertex triangle[3] = {};
+            drawn += device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, triangle, sizeof triangle[0]) == D3D_OK ? '+' : '-';
+        }
+        device->EndScene();
+        EXPECT_EQ(device->Present(nullptr, nullptr, 0, nullptr), D3D_OK);
+        device->BeginScene();
+        return drawn;
+    };
+    const std::string first = show(), second = show();
+    EXPECT_EQ(first.find('-'), first.rfind('+') + 1) << first;
+    EXPECT_GT(first.find('-'), 32u);
+    // The interface is drawn last, and nobody should have to wait for it.
+    EXPECT_TRUE(second.starts_with(first.substr(0, first.find('-')) + '-')) << second;
+    EXPECT_EQ(second.back(), '+') << second;
+}
+
 TEST_F(DeviceTest, RefusesShadersThatOldCardsCantRun)
 {
     const std::vector<DWORD> code = ShdAssemble("vs_1_1\ndcl_position v0\nmov r12, v0\nmov oPos, r12").tokens;
