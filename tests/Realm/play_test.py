@@ -216,6 +216,19 @@ class Play(unittest.TestCase):
                 self.assertEqual(player.returncode, 0)
                 self.assertIn("two words", (folder / "told").read_text().splitlines())
 
+    def test_they_can_not_take_all_ports_for_clients(self):
+        alone = "--map-root-user", "--net", "bash", "-c"
+        closes = "ip link set lo up && echo 40000 40000 >/proc/sys/net/ipv4/ip_local_port_range"
+        if subprocess.run(["unshare", *alone, closes], capture_output=True).returncode:
+            self.skipTest("This user can't have a network")
+        folder = self.make_client(**{"build/release/bin/Ky.exe": "", "realm/run": "echo The realm is ready\nexec sleep 60"})
+        shutil.copy(PROJECT / "tools/alone", folder / "tools")
+        takes = 'import os, socket; line = socket.create_server(("", 40000)); line.set_inheritable(True); os.execv("play", ["./play"])'
+        player = self.play(folder, *alone, f"{closes} && python3 -c '{takes}'", program="/usr/bin/unshare", cwd=folder,
+                           stderr=subprocess.PIPE, text=True)
+        self.assertIn("a network of their own", player.communicate(timeout=60)[1])
+        self.assertEqual(player.returncode, 0)
+
     def test_nobody_hears_of_a_network_that_the_system_does_not_allow(self):
         folder = self.make_client(**{"tools/alone": 'exec "$@"', "programs/python3": "echo"})
         player = self.play(folder, stderr=subprocess.PIPE, text=True)
