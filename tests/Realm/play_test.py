@@ -33,12 +33,18 @@ class Play(unittest.TestCase):
         path = f"{folder}/programs:{os.environ['PATH']}"
         return subprocess.Popen([folder / program, *words], env=os.environ | {"PATH": path}, **{"stdout": subprocess.DEVNULL} | others)
 
-    def test_two_at_once_build_one_after_the_other(self):
-        folder = self.make({"tools/configure": "echo begins >>log\nsleep 0.5\necho ends >>log\nexit 1"})
+    def test_two_of_the_same_build_one_after_the_other(self):
+        """While somebody plays, what the tests need is built beside it."""
+        folder = self.make({"tools/configure": """echo begins >>$1
+            timeout 20 bash -c "until ls release sanitize &>/dev/null; do sleep 0.1; done" || echo alone >>$1
+            sleep 0.5
+            echo ends >>$1
+            exit 1"""})
         players = [self.play(folder, program=program) for program in ("play", "check") * 2]
         for player in players:
             self.assertEqual(player.wait(60), 1)
-        self.assertEqual((folder / "log").read_text().split(), ["begins", "ends"] * 4)
+        for preset in "release", "sanitize":
+            self.assertEqual((folder / preset).read_text().split(), ["begins", "ends"] * 2)
 
     def test_whoever_waits_reads_that_the_other_build_was_stopped(self):
         """As by Ctrl+Z, after which it would wait for good."""
@@ -179,7 +185,7 @@ class Play(unittest.TestCase):
     def test_they_can_not_keep_anybody_from_playing(self):
         """By locks on all that anybody could lock, and one address."""
         folder = self.make_client(**{
-            "programs/flock": '[ "${!#}" = 7 ]', "build/release/bin/Ky.exe": "",
+            "programs/flock": '[[ ${!#} != [89] ]]', "build/release/bin/Ky.exe": "",
             "realm/run": 'echo "$@" >told\necho The realm is ready\nexec sleep 60'})
         line = self.enterContext(socket.socket())
         with contextlib.suppress(OSError):      # somebody else has it
