@@ -268,7 +268,8 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
         EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f) << look.what;
     }
 
-    Frame(*set, {}, {2.7e-23f, 0, 0});     // a map says where its own picture is taken, be it nearly there
+    for (const float below : {0.0f, 24.0f})     // a map says where its own picture is taken, be it nearly there
+        Frame(*set, {0, 0, below}, {2.7e-23f, 0, 0});
 
     PropsSetFadeEnabled(*set, false);
     clear(1);

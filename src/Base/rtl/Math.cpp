@@ -6,6 +6,25 @@
 
 const MathEstimates MATH_ESTIMATES = {RECIPROCALS, RSQRTS, SQRTS};
 
+namespace
+{
+template <auto LengthSquared, typename Vec>
+bool Normalize(Vec& v)
+{
+    float squared = LengthSquared(v);
+    if (!std::isnormal(squared))
+    {
+        // The square of what is very short has too few digits, and that of what is very long no end.
+        v *= squared < 1 ? 0x1p100f : 0x1p-100f;
+        squared = LengthSquared(v);
+    }
+    if (squared == 0)
+        return false;
+    v /= std::sqrt(squared);
+    return true;
+}
+}
+
 Vec3 Vec3NormalizeTo(const Vec3& v)
 {
     Vec3 result = v;
@@ -15,20 +34,12 @@ Vec3 Vec3NormalizeTo(const Vec3& v)
 
 bool Vec2NormalizeInPlace(Vec2& v)
 {
-    const float squared = Vec2LengthSquared(v);
-    if (squared == 0)
-        return false;
-    v /= std::sqrt(squared);
-    return true;
+    return Normalize<Vec2LengthSquared>(v);
 }
 
 bool Vec3NormalizeInPlace(Vec3& v)
 {
-    const float squared = Vec3LengthSquared(v);
-    if (squared == 0)
-        return false;
-    v /= std::sqrt(squared);
-    return true;
+    return Normalize<Vec3LengthSquared>(v);
 }
 
 MathPlane MathPlaneFromPoints(const Vec3& p0, const Vec3& p1, const Vec3& p2)

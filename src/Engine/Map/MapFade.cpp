@@ -5,13 +5,8 @@
 #include <cmath>
 
 MapSightLine::MapSightLine(const Vec3& from, const Vec3& to)
-    : eye(from), way(to - from), length(std::sqrt(Vec3LengthSquared(way)))
+    : eye(from), way(to - from), direction(Vec3NormalizeTo(way)), length(std::sqrt(Vec3LengthSquared(way)))
 {
-    constexpr float SHORTEST = 1e-6f;     // the squares of less have too few digits for a direction
-    if (length >= SHORTEST)
-        direction = way / length;
-    else
-        length = 0;
 }
 
 std::array<Vec3, 4> MapSightLine::LinesToBody() const
@@ -32,7 +27,7 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
     const auto meets = [&](const Vec3& from, const Vec3& line)
     {
         float distance = std::sqrt(Vec3LengthSquared(line));
-        return distance > 0 && std::ranges::any_of(models, [&, unit = line / distance](HGrModel model)
+        return distance > 0 && std::ranges::any_of(models, [&, unit = Vec3NormalizeTo(line)](HGrModel model)
                                                    { return GrModelIntersectRay(model, from, unit, 0, distance, 0); });
     };
     // Whatever the eye stands in meets only who looks back at it.

@@ -58,6 +58,13 @@ TEST(Math, MakesVectorsAndPlanesOfLengthOne)
     Vec3 zero;
     EXPECT_FALSE(Vec3NormalizeInPlace(zero));
     EXPECT_EQ(Vec3NormalizeTo(zero), Vec3());
+    for (const float length : {1e-45f, 2.7e-23f, 1e30f})     // whose squares are no good
+    {
+        Vec2 flat = {0, length};
+        EXPECT_TRUE(Vec2NormalizeInPlace(flat));
+        EXPECT_EQ(flat, Vec2(0, 1));
+        EXPECT_NEAR(Vec3LengthSquared(Vec3NormalizeTo({length, -length, length})), 1, 1e-6) << length;
+    }
 
     const MathPlane plane = MathPlaneFromPoints({0, 0, 5}, {1, 0, 5}, {0, 1, 5});
     for (const Vec3 point : {Vec3{0, 0, 5}, Vec3{9, -7, 5}})
