@@ -176,8 +176,10 @@ void ModelQueryLinkLocation(HModel model, ModelLocationId id, std::vector<Vec3>&
     {
         if (records[i].id != IdNumber(id))
             continue;
-        const bool isPosed = instance->Has(MDL_POSED);
-        positions.push_back(isPosed ? GrMatrixGetTranslation(instance->locations[i].matrix) : instance->position);
+        // Each bone may be scaled so much that what hangs on the last one is nowhere.
+        const Vec3 place = GrMatrixGetTranslation(instance->locations[i].matrix);
+        const bool isPosed = instance->Has(MDL_POSED) && MdlIsUsable(place);
+        positions.push_back(isPosed ? place : instance->position);
         if (directions)
             directions->push_back(isPosed ? GrMatrixTransformVector(instance->locations[i].matrix, FORWARD)
                                           : instance->rowY);

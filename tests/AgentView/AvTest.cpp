@@ -1,3 +1,4 @@
+#include "AgentView/AvGhost.h"
 #include "AgentView/AvRun.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrTrans.h"
@@ -207,6 +208,42 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
                 ModelSuspendImpostors(false);
         }
     ModelImpostorsRelease();
+}
+
+// Each of its bones is scaled so much that its hand is nowhere.
+TEST_F(AvTest, GhostsTurnInAnyHand)
+{
+    constexpr ModelLocationId HAND{5};
+    constexpr uint16_t BONES = 6;
+    SkeletonFile skeleton;
+    skeleton.header.lastDepth = BONES + 1;
+    skeleton.header.ownLocation = IdNumber(HAND);
+    for (uint16_t i = 0; i < BONES; ++i)
+        skeleton.AddBone({{1, 0, -2}, 0},
+                         BytesOf(std::array<uint16_t, 3>{0, 0, 1}, MdlTime{0}, Vec3{1e9f, 1e9f, 1e9f}));
+    skeleton.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {3, 2, -4}, BONES, 0}));
+    GeometryFile geometry;
+    geometry.header.geosetCount = 1;
+    ChunkedFile file;
+    file.Add(MDL_SKELETON, skeleton.Chunk());
+    file.Add(MDL_GEOMETRY, geometry.Chunk());
+    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    m_root.Write("long.mdl", file.Save());
+
+    const Rect map = MapGetRect();
+    const Vec2 middle = {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2};
+    AgSetMapBounds(map);
+    Receive(Standing(AGENT, {middle.x, middle.y}));
+    const IAgentView& view = AvManagerAddView(std::make_unique<TestView>(AGENT, AV_KIND_GADGET, u"C:\\long.mdl"));
+    const Owned<HModel> model(ModelCreate(u"C:\\long.mdl", {}, MODEL_READY_AT_ONCE));
+    const AvGhostId ghost = AvGhostCreateAtAgent(model.get(), AGENT, {}, INFINITY, 0);
+    AvGhostAttach(ghost, AGENT);
+    AvGhostFaceTarget(ghost, AGENT);
+    AvSetCamera({middle.x, middle.y - 100, -50}, {middle.x, middle.y, -50});
+    for (int i = 0; i < 3; ++i)
+        Play(0.1f);
+    EXPECT_TRUE(view.HasFlag(AV_DRAWN));
+    EXPECT_EQ(AvUtilGetLinkLocation(view.model.get(), HAND), view.position);
 }
 
 // Who is aside of the mouse isn't asked further. That must leave out nobody whom it meets, however he moves and whatever

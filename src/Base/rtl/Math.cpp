@@ -18,7 +18,7 @@ bool Normalize(Vec& v)
         v *= squared < 1 ? 0x1p100f : 0x1p-100f;
         squared = LengthSquared(v);
     }
-    if (squared == 0)
+    if (!std::isnormal(squared))
         return false;
     v /= std::sqrt(squared);
     return true;

@@ -124,7 +124,7 @@ inline Vec3 Vec3Normalize(const Vec3& v)
 // Exact. A zero vector stays zero.
 Vec3 Vec3NormalizeTo(const Vec3& v);
 
-// Exact. False, and no change, for a zero vector.
+// Exact. False, and no change, for a zero vector and an infinite one.
 bool Vec2NormalizeInPlace(Vec2& v);
 bool Vec3NormalizeInPlace(Vec3& v);
 
