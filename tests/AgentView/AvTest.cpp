@@ -167,10 +167,7 @@ TEST_F(AvTest, PicksTheSameWithAndWithoutPictures)
     GeometryFile geometry;
     geometry.header.geosetCount = 2;
     Append(geometry.geosets, GeometryFile::Triangle());
-    ChunkedFile file;
-    file.Add(MDL_SKELETON, skeleton.Chunk());
-    file.Add(MDL_GEOMETRY, geometry.Chunk());
-    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    ChunkedFile file(skeleton, geometry);
     m_root.Write("wolf.mdl", file.Save());
     m_device.layer.Callbacks()->deviceSetSetting(GrDeviceGetDefaultId(), static_cast<uint32_t>(GrBank::WINDOWED),
                                                  GR_SET_CAPS, DDI_CAP_TARGETS | DDI_CAP_ALPHA_TARGETS, false);
@@ -224,10 +221,7 @@ TEST_F(AvTest, GhostsTurnInAnyHand)
     skeleton.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {3, 2, -4}, BONES, 0}));
     GeometryFile geometry;
     geometry.header.geosetCount = 1;
-    ChunkedFile file;
-    file.Add(MDL_SKELETON, skeleton.Chunk());
-    file.Add(MDL_GEOMETRY, geometry.Chunk());
-    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    ChunkedFile file(skeleton, geometry);
     m_root.Write("long.mdl", file.Save());
 
     const Rect map = MapGetRect();
@@ -266,10 +260,7 @@ TEST_F(AvTest, LeavesOutOnlyWhomTheRayMisses)
     geometry.header.geosetCount = 2;
     Append(geometry.geosets, GeometryFile::Triangle());
     geometry.geosets[geometry.geosets.size() - sizeof(uint32_t)] = 1;     // it follows the second bone
-    ChunkedFile file;
-    file.Add(MDL_SKELETON, skeleton.Chunk());
-    file.Add(MDL_GEOMETRY, geometry.Chunk());
-    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    ChunkedFile file(skeleton, geometry);
     m_root.Write("armed.mdl", file.Save());
 
     const Rect map = MapGetRect();

@@ -75,10 +75,7 @@ protected:
         };
         skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(indexOf(STEPS[0]), indexOf(STEPS[1])));
         skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(MdlFileSound{0, 0, 0, {}}, MdlFileSound{0, 1, 0, {}}));
-        ChunkedFile file;
-        file.Add(MDL_SKELETON, skeleton.Chunk());
-        file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
-        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        ChunkedFile file(skeleton);
         file.Add(MDL_SOUNDS, NamesChunk({u"C:\\left", u"C:\\right"}));
         for (const uint8_t stream : {MDL_STREAM_BLOATED_MODEL, MDL_STREAM_COMPACT})
         {

@@ -24,10 +24,7 @@ protected:
             skeleton.Add(MDL_SECTION_SEQUENCES, BytesOf(MdlFileSequence{0, name, 0, MDL_SECOND, 0, 0, 0, 0}));
         skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(uint32_t{1}, uint32_t{2}));     // two sounds: first their sequences
         skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(MdlFileSound{0, 0, 0, {}}, MdlFileSound{0, 1, 0, {}}));
-        ChunkedFile file;
-        file.Add(MDL_SKELETON, skeleton.Chunk());
-        file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
-        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        ChunkedFile file(skeleton);
         file.Add(MDL_SOUNDS, NamesChunk({u"C:\\usual", u"C:\\wood"}));
         m_root.Write("beast", file.Save());
         return Create(u"C:\\beast");
@@ -58,10 +55,7 @@ TEST_F(ModelSounds, AHumEndsWithItsCreature)
     m_root.Write("hum", SilentFile(100));
     SkeletonFile skeleton;
     skeleton.Add(MDL_SECTION_SOUNDS, BytesOf(uint32_t{UINT32_MAX}, MdlFileSound{0, 0, 0, {}}));     // of no sequence
-    ChunkedFile file;
-    file.Add(MDL_SKELETON, skeleton.Chunk());
-    file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
-    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    ChunkedFile file(skeleton);
     file.Add(MDL_SOUNDS, NamesChunk({u"C:\\hum"}));
     m_root.Write("storm", file.Save());
     const Owned<HModel> storm = Create(u"C:\\storm");

@@ -12,11 +12,7 @@ constexpr FileId FIRST{420000}, SECOND{420001};
 
 std::string Box()
 {
-    ChunkedFile file;
-    file.Add(MDL_SKELETON, SkeletonFile().Chunk());
-    file.Add(MDL_GEOMETRY, GeometryFile().Chunk());
-    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
-    return file.Save();
+    return ChunkedFile(SkeletonFile{}).Save();
 }
 
 // Models as the client has them: in the archive.

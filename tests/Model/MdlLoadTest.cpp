@@ -9,10 +9,7 @@ namespace
 std::string Save(const SkeletonFile& skeleton, const GeometryFile& geometry,
                  const std::vector<std::u16string>& animationFiles = {})
 {
-    ChunkedFile file;
-    file.Add(MDL_SKELETON, skeleton.Chunk());
-    file.Add(MDL_GEOMETRY, geometry.Chunk());
-    file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    ChunkedFile file(skeleton, geometry);
     if (!animationFiles.empty())
         file.Add(MDL_ANIMATION_FILES, NamesChunk(animationFiles));
     return file.Save();

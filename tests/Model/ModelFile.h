@@ -120,6 +120,16 @@ inline Bytes NamesChunk(const std::vector<std::u16string>& names)
 // The file itself.
 struct ChunkedFile
 {
+    ChunkedFile() = default;
+
+    // A whole model.
+    explicit ChunkedFile(const SkeletonFile& skeleton, const GeometryFile& geometry = {})
+    {
+        Add(MDL_SKELETON, skeleton.Chunk());
+        Add(MDL_GEOMETRY, geometry.Chunk());
+        Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+    }
+
     void Add(uint32_t id, const Bytes& chunk)
     {
         RiffBeginChunk(riff.get(), id)->Append(std::span<const uint8_t>(chunk));

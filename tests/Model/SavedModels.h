@@ -14,10 +14,7 @@ protected:
     std::u16string Save(const std::string& name, const SkeletonFile& skeleton, const GeometryFile& geometry = {},
                         const std::vector<std::u16string>& attachedModels = {})
     {
-        ChunkedFile file;
-        file.Add(MDL_SKELETON, skeleton.Chunk());
-        file.Add(MDL_GEOMETRY, geometry.Chunk());
-        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        ChunkedFile file(skeleton, geometry);
         if (!attachedModels.empty())
             file.Add(MDL_ATTACHED_MODELS, NamesChunk(attachedModels));
         m_root.Write(name, file.Save());

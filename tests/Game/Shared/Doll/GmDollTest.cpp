@@ -93,10 +93,7 @@ TEST_F(GmDollTest, MakesAllAsTallButThoseWithHardlyAnyHeight)
         GeometryFile geometry;
         geometry.header.geosetCount = 2;
         Append(geometry.geosets, GeometryFile::Triangle());
-        ChunkedFile file;
-        file.Add(MDL_SKELETON, skeleton.Chunk());
-        file.Add(MDL_GEOMETRY, geometry.Chunk());
-        file.Add(MDL_TEXTURES, NamesChunk({u"skin"}));
+        ChunkedFile file(skeleton, geometry);
         root.Write("body.mdl", file.Save());
         const Owned<HModel> model(ModelCreate(u"C:\\body.mdl", {}, MODEL_READY_AT_ONCE));
         const FrameId doll = Open(GmDollProc, GM_DOLL_ONE_HEIGHT, {}, {100, 100});
