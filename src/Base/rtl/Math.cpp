@@ -11,16 +11,17 @@ namespace
 template <auto LengthSquared, typename Vec>
 bool Normalize(Vec& v)
 {
-    float squared = LengthSquared(v);
+    Vec way = v;
+    float squared = LengthSquared(way);
     if (!std::isnormal(squared))
     {
         // The square of what is very short has too few digits, and that of what is very long no end.
-        v *= squared < 1 ? 0x1p100f : 0x1p-100f;
-        squared = LengthSquared(v);
+        way *= squared < 1 ? 0x1p100f : 0x1p-100f;
+        squared = LengthSquared(way);
     }
     if (!std::isnormal(squared))
         return false;
-    v /= std::sqrt(squared);
+    v = way / std::sqrt(squared);
     return true;
 }
 }

@@ -58,8 +58,9 @@ TEST(Math, MakesVectorsAndPlanesOfLengthOne)
     Vec3 zero;
     EXPECT_FALSE(Vec3NormalizeInPlace(zero));
     EXPECT_EQ(Vec3NormalizeTo(zero), Vec3());
-    Vec3 endless = {INFINITY, 0, 0};
+    Vec3 endless = {INFINITY, 5, 0};
     EXPECT_FALSE(Vec3NormalizeInPlace(endless));
+    EXPECT_EQ(endless, Vec3(INFINITY, 5, 0));
     for (const float length : {1e-45f, 2.7e-23f, 1e30f})     // whose squares are no good
     {
         Vec2 flat = {0, length};
