@@ -132,8 +132,9 @@ public:
 
 private:
     // A driver may need 10 ms and half a megabyte for a program, and more. The first picture of a map has some 20 new ones,
-    // and all maps together need 150.
-    static constexpr uint32_t NEW_AT_ONCE = 64, NEW_IN_EACH = 16;
+    // that of a new device over 50, and all maps together need 150. There is room for twice as many at once, since models
+    // are drawn only once for how they look from afar: what had to wait would be missing there for good.
+    static constexpr uint32_t NEW_AT_ONCE = 128, NEW_IN_EACH = 16;
     static constexpr size_t MOST_PROGRAMS = 512;
 
     struct Fragment

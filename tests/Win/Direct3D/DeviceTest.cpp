@@ -484,7 +484,7 @@ TEST_F(DeviceTest, DrawsTooManyNewLooksInLaterPictures)
     const auto show = [&]
     {
         std::string drawn;
-        for (DWORD look = 0; look < 128; ++look)
+        for (DWORD look = 0; look < 256; ++look)
         {
             for (DWORD stage = 0; stage < 4; ++stage)
                 device->SetTextureStageState(stage, D3DTSS_COLOROP, D3DTOP_SELECTARG1 + (look >> 2 * stage & 3));
@@ -498,7 +498,7 @@ TEST_F(DeviceTest, DrawsTooManyNewLooksInLaterPictures)
     };
     const std::string first = show(), second = show();
     EXPECT_EQ(first.find('-'), first.rfind('+') + 1) << first;
-    EXPECT_GT(first.find('-'), 32u);
+    EXPECT_GT(first.find('-'), 100u) << "a new device needs over 50 at once";
     // The interface is drawn last, and nobody should have to wait for it.
     EXPECT_TRUE(second.starts_with(first.substr(0, first.find('-')) + '-')) << second;
     EXPECT_EQ(second.back(), '+') << second;
