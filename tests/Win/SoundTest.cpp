@@ -510,6 +510,19 @@ TEST(SoundOutput, AsksNoServerThatIsNotTheUsersOwn)
     EXPECT_EQ(log.str().find("file=libjack.so"), std::string::npos);
     std::filesystem::remove_all(folder);
 }
+// PulseAudio's library looks for what is left there. Memory that another user shares can't be read while there is no room for it.
+TEST(SoundOutput, OpensWhateverOthersShare)
+{
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can be another user";
+    const std::string command =
+        "unshare --mount sh -c 'mount -t tmpfs -o size=4k none /dev/shm && truncate -s 4k /dev/shm/pulse-shm-1 &&"
+        " chown nobody /dev/shm/pulse-shm-1 && head -c 4k /dev/zero >/dev/shm/rest && exec env -u ALSOFT_DRIVERS"
+        " ASAN_OPTIONS=detect_leaks=0 \"$0\" --gtest_also_run_disabled_tests "
+        "--gtest_filter=SoundOutput.DISABLED_Opens' " +
+        std::filesystem::read_symlink("/proc/self/exe").string();
+    EXPECT_EQ(std::system(command.c_str()), 0);
+}
 TEST(SoundOutput, DISABLED_Opens)
 {
     IDirectSound8* device = nullptr;
