@@ -756,8 +756,8 @@ bool WinIsDisplayNamed()
 namespace
 {
 // The host would ask the input method too, and each would have half of what is typed: so it is sent to ones that aren't
-// there while it starts, as it is to another message bus when that keeps silent. Programs that are started later must not
-// see that.
+// there while it starts, as it is to another message bus when that keeps silent. It has no need of the system's bus, which any user
+// of the machine can keep from answering. Programs that are started later must not see that.
 class WithoutHostMethod
 {
 public:
@@ -797,10 +797,11 @@ private:
         }
     };
     static constexpr const char* NOWHERE = "unix:path=/dev/null/none";
-    Variable m_variables[4] = {{"XMODIFIERS", "@im=none"},
+    Variable m_variables[5] = {{"XMODIFIERS", "@im=none"},
                                {"SDL_IM_MODULE", "ibus"},
                                {"IBUS_ADDRESS", NOWHERE},
-                               {"DBUS_SESSION_BUS_ADDRESS", NOWHERE, [] { return !WinBusesAnswer(); }}};
+                               {"DBUS_SYSTEM_BUS_ADDRESS", NOWHERE},
+                               {"DBUS_SESSION_BUS_ADDRESS", NOWHERE, [] { return !WinBusAnswers(); }}};
 };
 
 // Neither plain windows nor OpenGL draw by a table of colours. The host then knows no format of the display, as with very many

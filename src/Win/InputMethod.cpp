@@ -1281,23 +1281,20 @@ void Command(Use&& use)
 }
 }     // namespace
 
-// The bus's library waits for them as long as they say nothing, and so does whoever uses it as it is.
-bool WinBusesAnswer()
+// The bus's library waits for it as long as it says nothing, and so does whoever uses it as it is.
+bool WinBusAnswers()
 {
     constexpr std::chrono::seconds PATIENCE(1);
-    const char* const system = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
-    const std::string addresses[] = {BusAddress(), system ? system : "unix:path=/var/run/dbus/system_bus_socket"};
     const auto greeted = std::make_shared<std::promise<void>>();
     const std::future<void> greeting = greeted->get_future();
-    const auto greet = [greeted, addresses]
+    const auto greet = [greeted, address = BusAddress()]
     {
-        for (const std::string& address : addresses)
-            if (DBusConnection* const bus = dbus_connection_open_private(address.c_str(), nullptr))
-            {
-                dbus_bus_register(bus, nullptr);
-                dbus_connection_close(bus);
-                dbus_connection_unref(bus);
-            }
+        if (DBusConnection* const bus = dbus_connection_open_private(address.c_str(), nullptr))
+        {
+            dbus_bus_register(bus, nullptr);
+            dbus_connection_close(bus);
+            dbus_connection_unref(bus);
+        }
         greeted->set_value();
     };
     return WinDetach(greet) && greeting.wait_for(PATIENCE) == std::future_status::ready;

@@ -34,7 +34,7 @@ void WinMethodPump();                         // looks for answers; does nothing
 bool WinMethodNeedsPump();                    // on this thread
 void WinMethodFollow(const MSG& message);     // was taken: contexts now hold what belongs to it
 HKL WinMethodLayout();                        // 0: the keyboard's own
-bool WinBusesAnswer();     // for who would wait for them: false when they say nothing
+bool WinBusAnswers();                         // for who would wait for it: false when it says nothing
 
 enum class WinService
 {

@@ -619,12 +619,18 @@ TEST(Display, DISABLED_IsOpened)
 TEST_ON_DISPLAY(Display, NobodyWaitsForAMessageBusThatSaysNothing)
 {
     const TestRoot root;
-    sockaddr_un place = {AF_UNIX, ""};
-    std::strcpy(place.sun_path, (root / "bus").c_str());
-    const int bus = socket(AF_UNIX, SOCK_STREAM, 0);
-    ASSERT_EQ(bind(bus, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
-    ASSERT_EQ(listen(bus, 10), 0);
-    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + (root / "bus").string()).c_str(), 1);
+    const auto listenAs = [&](const char* name, const char* variable)
+    {
+        sockaddr_un place = {AF_UNIX, ""};
+        std::strcpy(place.sun_path, (root / name).c_str());
+        const int bus = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        EXPECT_EQ(bind(bus, reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+        EXPECT_EQ(listen(bus, 10), 0);
+        setenv(variable, ("unix:path=" + (root / name).string()).c_str(), 1);
+        return bus;
+    };
+    const int bus = listenAs("bus", "DBUS_SESSION_BUS_ADDRESS");
+    const int ofSystem = listenAs("system", "DBUS_SYSTEM_BUS_ADDRESS");     // may stop to answer at any moment
     ChildProcess program([] { return OpenWindow() == 0; });
     EXPECT_EQ(program.Wait(), 0);
 
@@ -638,6 +644,8 @@ TEST_ON_DISPLAY(Display, NobodyWaitsForAMessageBusThatSaysNothing)
     setenv("DBUS_SESSION_BUS_ADDRESS", ("other:;" + real).c_str(), 1);
     ChildProcess next([] { return OpenWindow() == 0; });
     EXPECT_EQ(next.Wait(), 0);
+    EXPECT_LT(accept(ofSystem, nullptr, nullptr), 0) << "somebody asks it";
+    close(ofSystem);
     close(bus);
 }
 
