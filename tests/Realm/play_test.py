@@ -352,6 +352,23 @@ class Play(unittest.TestCase):
                 self.assertEqual(prefix.stat().st_mode & 0o777, 0o700)
                 self.assertEqual(lock.stat().st_mode & 0o777, 0o600)
 
+    def test_they_can_not_end_what_plays_sounds_under_wine(self):
+        """By memory of a name that PulseAudio's library looks for. It can't be read while there is no room for it."""
+        folder = self.make({"programs/wine": """exec python3 -c '
+from ctypes import CDLL, c_void_p
+pulse = CDLL("libpulse.so.0")
+pulse.pa_mainloop_new.restype = pulse.pa_mainloop_get_api.restype = c_void_p
+pulse.pa_context_new(c_void_p(pulse.pa_mainloop_get_api(c_void_p(pulse.pa_mainloop_new()))), b"")'"""})
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        (folder / "build/windows/wine").mkdir(parents=True)
+        (folder / "build/windows/wine/.is-whole").touch()
+        alone = "unshare", "--map-root-user", "--mount", "bash", "-c"
+        closes = "mount -t tmpfs -o size=4k none /dev/shm && truncate -s 4k /dev/shm/pulse-shm-1 && head -c 4k /dev/zero >/dev/shm/rest"
+        if subprocess.run([*alone, closes], capture_output=True).returncode:
+            self.skipTest("This user can't have a folder of other contents")
+        path = f"{folder}/programs:{os.environ['PATH']}"
+        self.assertEqual(subprocess.run([*alone, f"{closes} && exec tools/wine"], cwd=folder, env=os.environ | {"PATH": path}).returncode, 0)
+
 
 if __name__ == "__main__":
     unittest.main()
