@@ -44,14 +44,16 @@ class Build(unittest.TestCase):
         self.assertEqual(folder.joinpath("texts.added").stat().st_mtime, 2)
 
     def test_packages_whose_files_are_half_there_are_installed_again(self):
-        """As a machine leaves them that stopped while it installed. One that nobody has named may be what others need."""
+        """As a machine leaves them that stopped while it installed. One that nobody has named may be what others need. The list of
+        what there is may be empty since, and apt keeps that."""
         folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
         half = "install reinstreq half-installed"
         folder.joinpath("status").write_text("".join(
             f"Package: {name}\nStatus: {state}\nVersion: 1\nArchitecture: all\nMaintainer: Somebody\nDescription: small\n\n"
             for name, state in {"wanted": half, "needed": half, "new": "unknown ok not-installed"}.items()))
         folder.joinpath("list").write_text("wanted\nnew\n")
-        for name, text in {"id": "echo 0", "apt-get": r"""
+        for name, text in {"id": "echo 0", "dpkg": "", "apt-get": r"""
+                [[ $* == *" Dir::State::lists="* ]] || exit 100
                 [[ " $* " == *" --reinstall "* ]] && missing='\(not\|half\)' || missing=not
                 for word; do
                     sed -i "/^Package: $word$/,/^$/ s/^Status: .* $missing-installed/Status: install ok installed/" "$DPKG_ADMINDIR/status"
