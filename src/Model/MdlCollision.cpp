@@ -2,6 +2,7 @@
 #include "Base/rtl/Log.h"
 #include "Model/MdlChunks.h"
 #include "Model/MdlInt.h"
+#include "Model/ModelCollision.h"
 
 namespace
 {
@@ -89,4 +90,24 @@ std::vector<ModelObstacle> ModelReadObstacleShapes(HFile collisionData)
                                     }
                                 }}});
     return obstacles;
+}
+
+template <typename Read>
+auto ModelCollisionReader::ReadWith(Read&& read, const FileRef& file)
+{
+    const Owned<HFile> data(IsTooMuch() ? nullptr : ModelOpenCollisionData(file));
+    auto told = read(data.get());
+    if (data)
+        m_bytes += FileGetSize(data.get());
+    return told;
+}
+
+ModelFileInfo ModelCollisionReader::ReadFileInfo(const FileRef& file)
+{
+    return ReadWith(ModelReadFileInfo, file);
+}
+
+std::vector<ModelObstacle> ModelCollisionReader::ReadObstacleShapes(const FileRef& file)
+{
+    return ReadWith(ModelReadObstacleShapes, file);
 }

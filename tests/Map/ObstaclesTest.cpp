@@ -99,6 +99,22 @@ TEST_F(Obstacles, ThousandsOfHousesWithThousandsOfCornersAreNoMap)
     EXPECT_LT(Derive(std::vector(500, HouseAt({}))).outlines.size(), 1'100'000u);
 }
 
+// Each is read, and kept until the end, even if nobody needs it.
+TEST_F(Obstacles, OneLongOutlineByManyNamesIsNoMap)
+{
+    SaveHouse(std::vector<ModelOutlinePoint>(300'000));
+    std::vector<std::u16string> names = {u"C:\\house.mdl"};
+    while (names.size() < 10)
+        names.push_back(std::u16string(names.back()).insert(2, u"\\."));
+    std::vector<PropExpanded> props;
+    for (const std::u16string& name : names)
+        props.push_back({.stored = {.flags = MAP_PROP_NO_OBSTACLE}, .model = name.c_str()});
+    PropObstacles obstacles;
+    MsProgress progress;
+    EXPECT_TRUE(PropObstaclesDerive(std::span(props).first(1), progress, obstacles));
+    EXPECT_FALSE(PropObstaclesDerive(props, progress, obstacles));
+}
+
 TEST_F(Obstacles, OutlinesHaveNoNeedlessPoints)
 {
     struct Case

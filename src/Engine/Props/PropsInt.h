@@ -90,5 +90,6 @@ struct PropExpanded
     std::vector<Vec2> footprint;
 };
 
-// Finds what of the props can't be walked through, and sets their radii. False when that has more corners than any map.
+// Finds what of the props can't be walked through, and sets their radii. False when their models tell more of it than those
+// of any map.
 bool PropObstaclesDerive(std::span<PropExpanded> props, MsProgress& progress, PropObstacles& out);

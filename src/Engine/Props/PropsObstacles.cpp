@@ -2,6 +2,7 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Props/PropsInt.h"
+#include "Model/ModelCollision.h"
 
 #include <cmath>
 #include <unordered_map>
@@ -69,12 +70,11 @@ float RadiusOf(std::span<const ModelExtent> extents)
     return radius >= 0 && radius <= FURTHEST_POINT ? radius : 0;
 }
 
-ModelWalls ReadWalls(const char16_t* model)
+ModelWalls ReadWalls(const char16_t* model, ModelCollisionReader& reader)
 {
     if (const FileId file = FileNameToId(model); file != FILE_ID_NONE && !FileArchiveFindStream(nullptr, file, 0))
         LogPrint(LOG_FAILURE, "Prop FileExists: %08x", static_cast<uint32_t>(file));
-    const Owned<HFile> data(ModelOpenCollisionData(model));
-    const ModelFileInfo info = ModelReadFileInfo(data.get());
+    const ModelFileInfo info = reader.ReadFileInfo(model);
     ModelWalls walls = {.radius = RadiusOf(info.extents)};
     if (IsSound(info.outline))
         walls.outline = Straighten(info.outline);
@@ -100,7 +100,11 @@ public:
             AddOutline(number, prop.stored, walls.outline);
     }
 
-    size_t Corners() const { return m_out.outlines.size() + m_ofParts.size(); }
+    bool IsTooMuch() const
+    {
+        constexpr size_t MOST_CORNERS = 1 << 20;     // thousands of props may name a model with as many
+        return m_reader.IsTooMuch() || m_out.outlines.size() + m_ofParts.size() > MOST_CORNERS;
+    }
 
     void Finish()
     {
@@ -117,7 +121,7 @@ private:
     {
         const auto [known, isNew] = m_models.try_emplace(model);
         if (isNew)
-            known->second = ReadWalls(model);
+            known->second = ReadWalls(model, m_reader);
         return known->second;
     }
 
@@ -167,6 +171,7 @@ private:
 
     PropObstacles& m_out;                    // its outlines: those of the ground
     std::vector<PropObstacle> m_ofParts;     // they follow at the end
+    ModelCollisionReader m_reader;
     std::unordered_map<const char16_t*, ModelWalls> m_models;
     uint32_t m_parts = 0, m_links = 0;     // the greatest numbers so far
 };
@@ -174,12 +179,11 @@ private:
 
 bool PropObstaclesDerive(std::span<PropExpanded> props, MsProgress& progress, PropObstacles& out)
 {
-    constexpr size_t MOST_CORNERS = 1 << 20;     // thousands of props may name a model with as many
     Builder builder(out);
     for (size_t i = 0; i < props.size(); ++i)
     {
         builder.Add(static_cast<uint16_t>(i), props[i]);
-        if (builder.Corners() > MOST_CORNERS)
+        if (builder.IsTooMuch())
             return false;
         progress.MoveTo(static_cast<float>(i + 1) / static_cast<float>(props.size()));
     }

@@ -6,6 +6,7 @@
 #include "Engine/Sight/Sight.h"
 #include "Engine/Zones/Zones.h"
 #include "Graphics/Core/GrMatrix.h"
+#include "Model/ModelCollision.h"
 
 #include <cmath>
 #include <deque>
@@ -67,11 +68,10 @@ bool AddCorners(std::span<const GrPlane> planes, std::vector<Vec3>& corners, uin
     return corners.size() > before;
 }
 
-Shape ReadShape(const char16_t* model, uint64_t& steps)
+Shape ReadShape(const char16_t* model, ModelCollisionReader& reader, uint64_t& steps)
 {
     Shape shape;
-    const Owned<HFile> data(ModelOpenCollisionData(model));
-    shape.hulls = ModelReadObstacleShapes(data.get());
+    shape.hulls = reader.ReadObstacleShapes(model);
     for (const ModelObstacle& hull : shape.hulls)
         if (!AddCorners(hull.planes, shape.corners, steps))
         {
@@ -154,7 +154,7 @@ public:
     {
         const auto [known, isNew] = m_shapes.try_emplace(thing.model);
         if (isNew)
-            known->second = ReadShape(thing.model, m_steps);
+            known->second = ReadShape(thing.model, m_reader, m_steps);
         Shape& shape = known->second;
         m_steps += shape.corners.size();
         if (m_steps > MOST_STEPS)
@@ -183,7 +183,8 @@ public:
         m_root.Insert(blocker);
     }
 
-    bool IsTooMuch() const { return m_steps > MOST_STEPS; }     // then what came last is left out
+    // Then what came last is left out.
+    bool IsTooMuch() const { return m_steps > MOST_STEPS || m_reader.IsTooMuch(); }
 
     // What a node names is written before it, in areas of their own.
     void Write(ByteWriter& out)
@@ -245,6 +246,7 @@ private:
         return static_cast<uint32_t>(place);
     }
 
+    ModelCollisionReader m_reader;
     std::unordered_map<const char16_t*, Shape> m_shapes;
     uint64_t m_steps = 0;
     std::deque<Blocker> m_blockers;

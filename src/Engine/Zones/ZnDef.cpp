@@ -31,8 +31,7 @@ const ZoneModelInfo& ZnModelInfoGet(ZoneContent& content, const char16_t* name)
 
     // A picture will do where the model is so small on the screen.
     constexpr float FAR_ENOUGH = 1000.0f / 192 * 1.3032253f, FURTHEST_IMPOSTOR = 16000;
-    const Owned<HFile> data(ModelOpenCollisionData(name));
-    const ModelFileInfo file = ModelReadFileInfo(data.get());
+    const ModelFileInfo file = content.collisions.ReadFileInfo(name);
     for (const auto& [kind, cylinder] : file.extents)
     {
         if (!(cylinder.radius >= 0 && cylinder.radius <= MAP_FURTHEST && std::isfinite(cylinder.top)))

@@ -12,6 +12,7 @@
 #include "Engine/Services/MsWindow.h"
 #include "Engine/Zones/Zones.h"
 #include "Graphics/Image/ImgBlt.h"
+#include "Model/ModelCollision.h"
 
 #include <deque>
 #include <optional>
@@ -218,6 +219,7 @@ struct ZoneContent
 
     std::unordered_map<uint32_t, ZoneDef> definitions;
     std::unordered_map<const char16_t*, ZoneModelInfo> infos;
+    ModelCollisionReader collisions;
     std::deque<Zone> zones;
     Partition<Zone, &Zone::place> partition;     // ends before what it links
 
