@@ -10,6 +10,8 @@
 #include "Events/MissionEvents.h"
 #include "Events/PartyEvents.h"
 #include "Events/ShellEvents.h"
+#include "Graphics/Core/DdiCaps.h"
+#include "Graphics/Core/PostProc.h"
 #include "Model/CpsApi.h"
 #include "Model/ModelApi.h"
 #include "Net/Client/GcApi.h"
@@ -194,6 +196,19 @@ TEST_F(UiGameTest, ThePlaceOfTheCharactersKeepsItsLightingWhateverMapGoes)
     EnterGame();
     MapUnload();
     EXPECT_FALSE(ModelGetLightingMode());
+}
+
+TEST_F(UiGameTest, ThePlaceOfTheCharactersKeepsItsColorsWhateverMapComes)
+{
+    GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_CAPS, DDI_CAP_TARGETS | DDI_CAP_ANY_SIZE);
+    GrDeviceSetSetting(nullptr, GrBank::WINDOWED, GR_SET_VIDEO_MEMORY, 0x4000000);
+    PostProcEnable();
+    EXPECT_TRUE(PostProcGetTexture(POSTPROC_SCENE));
+    PostProcSetBaseTint(0xFFFFFFFF, 0.5f, 1);     // as maps do: a server may open one while a character is made
+
+    FrRender(0.01f);
+    EXPECT_FALSE(m_device.layer.Take(DdiOp::DRAW_GEOSET).empty());
+    PostProcDisable();
 }
 
 TEST_F(UiGameTest, MakesACharacterAndPlaysIt)

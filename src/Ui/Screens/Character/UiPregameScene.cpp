@@ -20,7 +20,8 @@ constexpr float FAR = 48000;
 constexpr float SHARE = 0.5f;
 
 // An evening: the sun is low in the west, and a fire burns beside whoever stands there.
-constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFFFC480, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84;
+constexpr uint32_t SUN = 0xFFF3B878, SHADE = 0xFF6A7C98, FIRE = 0xFFFFC480, MOON = 0xFF9CB4D0, HAZE_COLOR = 0xFF8C7C84,
+                   WHITE = 0xFFFFFFFF;
 constexpr Vec3 FROM_SUN = {-0.42f, 0.72f, 0.55f}, FROM_FIRE = {-0.9f, 0.1f, -0.25f},
                FROM_VIEWER = {0.3f, -0.85f, 0.44f};
 
@@ -67,13 +68,13 @@ UiPregameScene::UiPregameScene()
       m_fire(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, FIRE, 0.4f * SHARE)),
       m_moon(GrLightCreateInZone(m_zone.get(), GrLightKind::DIRECTIONAL, MOON, 0.2f * SHARE)),
       m_shining(GrLightZoneCreate(GR_ZONE_EXCLUSIVE)),
-      m_glow(GrLightCreateInZone(m_shining.get(), GrLightKind::DIRECTIONAL, 0xFFFFFFFF, 0))
+      m_glow(GrLightCreateInZone(m_shining.get(), GrLightKind::DIRECTIONAL, WHITE, 0))
 {
     GrLightSetDirection(m_sun.get(), FROM_SUN, false);
     GrLightSetSecondColor(m_sun.get(), SHADE, 0.8f * SHARE);
     GrLightSetDirection(m_fire.get(), FROM_FIRE, false);
     GrLightSetDirection(m_moon.get(), FROM_VIEWER, false);
-    GrLightSetSecondColor(m_glow.get(), 0xFFFFFFFF, SHARE);     // everywhere alike
+    GrLightSetSecondColor(m_glow.get(), WHITE, SHARE);     // everywhere alike
     PostProcReset();
 
     std::vector<Owned<HFile>> files;
@@ -111,7 +112,9 @@ void UiPregameScene::Update(float seconds)
     m_seconds += seconds;
     const float x = std::sin(m_seconds * 2.223f), y = std::sin(m_seconds * 3.223f + 0.1243123f);
     GrLightSetDirection(m_fire.get(), FROM_FIRE + Vec3{x, y, 0} * REACH, false);
-    PostProcSetBase(PostProcMode::SCREEN, 0.5f);     // in each picture: the options may have turned it off and on
+    // In each picture: the options may have turned it off and on, and a server may open a map while a character is made.
+    PostProcSetBase(PostProcMode::SCREEN, 0.5f);
+    PostProcSetBaseTint(WHITE, 0, 1);
 }
 
 void UiPregameScene::Light(const UiChFigure& figure) const
