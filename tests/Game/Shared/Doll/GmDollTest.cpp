@@ -6,6 +6,7 @@
 #include "GameControls/GameFixture.h"
 #include "Graphics/Core/GrDev.h"
 #include "Model/ModelFile.h"
+#include "Platform/Main/MainCli.h"
 #include "Support/TestRoot.h"
 #include "Ui/Game/Shared/Doll/GmAgentDoll.h"
 #include "Ui/Game/Shared/Doll/GmDollCamera.h"
@@ -106,6 +107,40 @@ TEST_F(GmDollTest, MakesAllAsTallButThoseWithHardlyAnyHeight)
 }
 
 // --- What it wears ---
+
+TEST_F(GmDollTest, TakesAnotherWeaponAfterItIsDrawn)
+{
+    constexpr uint32_t CROWD = 64;     // as many as a frame makes: who waits for files has to wait on
+    CompositeInitialize(MAIN_COMPOSITES_FILE);
+    GameServer server;
+    Pockets pockets(server);
+    const ItemId blade = pockets.Make({.type = ITEM_TYPE_BLADE, .file = 420500});
+    const ItemId other = pockets.Make({.type = ITEM_TYPE_BLADE, .file = 420510});
+    const FrameId first = Open(GmDollProc, 0, {}, {100, 100}), second = Open(GmDollProc, 0, {}, {100, 100});
+    const auto draw = []
+    {
+        FrCacheRender(0);
+        GrDeviceFlush(nullptr);
+    };
+    ModelSetLoadingDraw(true);
+    FrSendMessage(first, GmDollItemMsg{blade, 0});
+    draw();
+    ModelSetLoadingDraw(false);
+    FrSendMessage(first, GmDollItemMsg{other, 0});
+    draw();
+
+    ModelSetLoadingDraw(true);     // the other has come
+    std::vector<CompositeMade<HComposite>> crowd(CROWD);
+    for (CompositeMade<HComposite>& one : crowd)
+    {
+        one = CompositeCreate(FileId{420410}, FILE_ID_NONE, {});
+        CompositeSetSlotItem(one.composite.get(), 0, blade);
+    }
+    CompositeProcessPending();
+    FrSendMessage(second, GmDollHideMsg{.set = GM_DOLL_HIDE_COSTUME});
+    draw();     // the second lets the first change, which is drawn before it
+    ModelSetLoadingDraw(false);
+}
 
 namespace
 {

@@ -419,6 +419,7 @@ void Doll::Dress()
                 CompositePlayerSetItem(m_made.composite.get(), one.composite, one.color, one.dyeSet);
     TakeItems();
     m_stale = 0;
+    GrDeviceFlush(nullptr);     // others that have been drawn may change too
     CompositeProcessPending();
 }
 
