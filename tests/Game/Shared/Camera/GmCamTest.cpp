@@ -206,6 +206,7 @@ TEST(GmCam, LooksOverRidges)
         {"one that is too near", {{0, 0, 0}, {20, 0, -180}, {40, 0, 0}, {400, 0, 0}}, SLOPE},
         {"one beyond the eye", {{0, 0, 0}, {450, 0, 0}, {500, 0, -900}}, SLOPE},
         {"a point twice", {{0, 0, 0}, {400, 0, 0}, {400, 0, 0}}, SLOPE},
+        {"the highest cliff", {{0, 0, 0}, {200, 0, 9e5f}, {300, 0, -9e5f}}, -1.249f},     // which is met at 250
     };
     for (const auto& c : cases)
         EXPECT_NEAR(GmCamClearSlope(c.ground, TARGET, SLOPE, DISTANCE), c.slope, 1e-3) << c.what;

@@ -18,18 +18,19 @@ struct Bend
     float away, z;
 };
 
-// Where the ground from one bend to the next leaves the ball around the target on which the eye moves: the slope there.
+// Where the ground from one bend to the next leaves the ball around the target on which the eye moves: the slope there. Cliffs
+// may be so steep that floats would lose it.
 float SlopeAtBorder(const Bend& from, const Bend& to, float slope, float distance)
 {
     if (!ED_CHECK(to.away > from.away))
         return slope;
-    const float m = (to.z - from.z) / (to.away - from.away), c = to.z - m * to.away;
-    const float crossing = m == slope ? to.away : c / (slope - m);
-    if (crossing * crossing * (1 + slope * slope) >= distance * distance)
+    const double m = (double{to.z} - from.z) / (double{to.away} - from.away), c = to.z - m * to.away;
+    const double crossing = m == slope ? to.away : c / (slope - m), squared = double{distance} * distance;
+    if (crossing * crossing * (1 + double{slope} * slope) >= squared)
         return slope;
-    const float a = m * m + 1, b = 2 * c * m;
-    const float away = (std::sqrt(b * b - 4 * a * (c * c - distance * distance)) - b) / (2 * a);
-    return (m * away + c) / away;
+    const double a = m * m + 1;
+    const double away = (std::sqrt(std::max(a * squared - c * c, 0.0)) - m * c) / a;
+    return static_cast<float>((m * away + c) / away);
 }
 }
 
