@@ -17,6 +17,7 @@ constexpr float TURN_SNAP = PI / 180;      // smaller turns are done at once
 constexpr float TURN_SPEED = 20 / PI;      // a second, for each radian that is left
 constexpr float SLOWEST_TURN = 5;          // radians a second
 constexpr float GROUND_RADIUS = 0.25f;     // of the own one
+constexpr float MOST_GROUND = 300;         // however wide a file says that a body is
 constexpr float GROUND_DEPTH = 1;          // how far feet stand in it
 constexpr float NEAR_VIEW_POINT = 1500;
 constexpr float FADE_RANGE = 250;        // before it isn't shown any more
@@ -150,7 +151,7 @@ float IAgentView::GroundZ(const PathPos& point)
     const bool isKnown = groundPoint && groundPoint->Point() == point.Point() && groundPoint->plane == point.plane;
     if (isKnown && !(point.plane && HasFlag(AV_NO_GROUND)))
         return groundZ;
-    const MapAltitude ground = MapQueryAltitude(point, Radius() * GROUND_RADIUS);
+    const MapAltitude ground = MapQueryAltitude(point, std::min(Radius() * GROUND_RADIUS, MOST_GROUND));
     flags = ground.isFound ? flags & ~AV_NO_GROUND : flags | AV_NO_GROUND;
     if (ground.isFound)
     {

@@ -1,7 +1,9 @@
 #include "AgentView/AvGhost.h"
 #include "AgentView/AvRun.h"
+#include "Engine/Map/MapRecord.h"
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Map/Terrain/TerrainFixture.h"
 #include "Model/MdlTrack.h"
 #include "Model/ModelFile.h"
 #include "Model/ModelPick.h"
@@ -65,6 +67,18 @@ TEST_F(AvTest, FollowsItsAgent)
     EXPECT_NEAR(AvAgentGetVelocity(AGENT).y, 100, 1);
     EXPECT_GT(AvAgentGetHeight(AGENT), 0);
     AvUpdate(0);
+}
+
+TEST_F(AvTest, StandsOnTheGroundAroundItHoweverWideItIs)
+{
+    const Rect map = MapGetRect();
+    AgSetMapBounds(map);
+    Shape(*MapGetCurrent()->terrain, [](uint32_t column, uint32_t) { return column < 10 ? -500.0f : 0.0f; });
+    IAgentView& view = Add(AGENT, {(map.x0 + map.x1) / 2, (map.y0 + map.y1) / 2});
+    view.SetScale(1e5f, false);
+    Receive(In::AgentMove{.agent = AGENT, .goal = PathPos{map.x1 - 100, (map.y0 + map.y1) / 2}});
+    Play(0.1f);
+    EXPECT_NEAR(view.position.z, 0, 2);
 }
 
 TEST_F(AvTest, TagsFollowTheFilters)
