@@ -63,8 +63,8 @@ public:
     {
         if (m_before)
             return OsPatchWriteFile(name.c_str(), *m_before, PATIENCE_MS);
-        return !PathIsFile(name.c_str()) || PathDeleteFile(name.c_str()) ||
-               (IsRunning() && WinDeleteLater(name.c_str()));
+        const bool isRunning = IsRunning();     // asked first: why a file can't be deleted is told afterwards
+        return !PathIsFile(name.c_str()) || PathDeleteFile(name.c_str()) || (isRunning && WinDeleteLater(name.c_str()));
     }
 
 protected:

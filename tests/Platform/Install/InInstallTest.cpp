@@ -3,6 +3,7 @@
 #include "Platform/Install/InSteps.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/MainInst.h"
+#include "Platform/Os/OsAnsi.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsReg.h"
 #include "Support/ChildProcess.h"
@@ -217,6 +218,20 @@ void InstallAndUninstall()
     EXPECT_FALSE(std::filesystem::exists(root / "Games"));
 }
 
+void TellWhatStays()
+{
+    const Home home;
+    ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
+    OsPatchUnlock();
+    const HANDLE reader = CreateFileW(u"C:\\Games\\Kyrovan\\Ky.ini", GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ,
+                                      nullptr, OPEN_EXISTING, 0, nullptr);
+    const std::u16string left = InRemoveSteps(InMakeSteps({TARGET, TARGET, nullptr, PRODUCT_KEY, {}}), InWhere::USER);
+    CloseHandle(reader);
+    char16_t reason[256];
+    OsAnsiFormatSystemMessage(ERROR_SHARING_VIOLATION, std::size(reason), reason);
+    EXPECT_EQ(left, std::u16string(u"C:\\Games\\Kyrovan\\Ky.ini: ") + reason + u'\n') << WinTextToHost(left);
+}
+
 // A list of games as other systems have it.
 struct Games final : IGameExplorer
 {
@@ -287,6 +302,11 @@ int InProcess(void (*body)())
 TEST(InInstall, LeavesNoTraceWhenItFailsOrIsUninstalled)
 {
     EXPECT_EQ(InProcess(InstallAndUninstall), 0);
+}
+
+TEST(InInstall, TellsWhatStaysAndWhy)
+{
+    EXPECT_EQ(InProcess(TellWhatStays), 0);
 }
 
 TEST(InInstall, RegistersWithAListOfGames)
