@@ -2,7 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Array.h"
-#include "Base/rtl/File.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Os/OsCmd.h"
 #include "Platform/Os/OsPath.h"
@@ -53,7 +53,7 @@ bool ReadResponseFile(const char16_t* path, std::u16string& text)
 {
     // As a full path, since a short name in Chinese letters could stand for a file of the archive.
     char16_t full[PATH_SIZE];
-    FileContent content = PathGetFull(full, path, PATH_SIZE) ? FileContent(full) : FileContent();
+    FileContent content = PathGetFull(full, path, PATH_SIZE) ? FileReadOwn(full) : FileContent();
     text = content.Text();
     if (text.starts_with(UTF16_MARK))
         text.erase(0, 1);

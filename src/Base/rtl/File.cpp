@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Hash.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Prop.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Os/OsPath.h"
@@ -134,6 +135,13 @@ HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t acce
     return HandleCreate(object, "HFile", FILE_KEY);
 }
 
+// To a share of another machine, or around what the system otherwise makes of a path.
+bool LeadsElsewhere(const char16_t* path)
+{
+    const auto isSeparator = [](char16_t c) { return c == '\\' || c == '/'; };
+    return isSeparator(path[0]) && isSeparator(path[1]);
+}
+
 // False, with the error set, for a path that can't be made absolute.
 bool MakeFullPath(char16_t (&full)[PATH_SIZE], const char16_t* path, FileError* error)
 {
@@ -214,8 +222,16 @@ HFile FileOpen(const FileRef& file, uint32_t access, FileError* error)
     if (!file.path)
         return OpenEntry(s_default, file.id, file.stream, access, error);
 
+    if (!LeadsElsewhere(file.path) || access & FILE_ACCESS_WRITE)
+        return FileOpenOwn(file.path, access, error);
+    SetError(error, FILE_ERROR_DENIED);
+    return nullptr;
+}
+
+HFile FileOpenOwn(const char16_t* name, uint32_t access, FileError* error)
+{
     char16_t path[PATH_SIZE];
-    if (!MakeFullPath(path, file.path, error))
+    if (!MakeFullPath(path, name, error))
         return nullptr;
     ExeFileError osError = EXE_FILE_OK;
     ExeOsFile* const osFile = ExeFileOpenPath(path, access & STORAGE_ACCESS, &osError);

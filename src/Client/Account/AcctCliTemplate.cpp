@@ -2,7 +2,7 @@
 #include "Client/Account/AcctCliInt.h"
 
 #include "Base/rtl/BitIo.h"
-#include "Base/rtl/File.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Install/InInstall.h"
@@ -161,7 +161,7 @@ bool HasSizeOfCode(const std::u16string& path)
 std::u16string ReadCode(const AcctTemplate& entry, bool& isRead)
 {
     const std::u16string path = BuildPath(entry.kind, entry.name);
-    const FileContent content = HasSizeOfCode(path) ? FileContent(path.c_str()) : FileContent();
+    const FileContent content = HasSizeOfCode(path) ? FileReadOwn(path.c_str()) : FileContent();
     isRead = static_cast<bool>(content);
     const std::span<const uint8_t> bytes = content.Bytes().first(std::min(content.Bytes().size(), CODE_MOST));
     return {bytes.begin(), bytes.end()};

@@ -1,6 +1,6 @@
 #include "Download/Diag/DiagTests.h"
 
-#include "Base/rtl/File.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Setting.h"
 #include "Base/rtl/Str.h"
@@ -359,7 +359,7 @@ void DescribeSystem(DiagLog& log)
 bool DiagAppendFile(DiagLog& log, const char16_t* path)
 {
     FileError error = {};
-    FileContent content(Owned<HFile>(FileOpen(path, FILE_ACCESS_READ | FILE_ACCESS_NOW, &error)));
+    FileContent content = FileReadOwn(path, &error);
     const std::u16string text(content.Text());
     if (text.size() <= 1)     // the mark at its beginning
     {

@@ -2,6 +2,7 @@
 
 #include "Base/Error/Check.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Profile.h"
 #include "Download/Alert/Alert.h"
@@ -173,9 +174,11 @@ private:
     {
         char16_t path[PATH_SIZE];
         PathJoin(path, m_folder, u"..\\CDROM.ini", PATH_SIZE);
-        const Owned<HProfile> profile(ProfileCreate());
-        if (!ProfileLoad(profile.get(), path))
+        FileContent description = FileReadOwn(path);
+        if (!description)
             return std::nullopt;
+        const Owned<HProfile> profile(ProfileCreate());
+        ProfileParse(profile.get(), description.Text());
         const auto value = [&](const char16_t* key, uint32_t index, uint32_t fallback)
         { return ProfileGetUnsigned(profile.get(), u"CDROM", key, fallback, index); };
         return Disc{value(u"Disc", 0, 1), value(u"Disc", 1, 1), value(u"Chapter", 0, 0), value(u"Bytes", 0, 1),

@@ -1,5 +1,6 @@
 #include "Base/rtl/File.h"
 
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Profile.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
@@ -92,6 +93,15 @@ TEST_F(FileTest, ReadsAndWritesFilesOnDisks)
     EXPECT_EQ(error, FILE_ERROR_NONE);
     EXPECT_FALSE(FileOpen(u"C:\\notes.txt", FILE_ACCESS_READ, &error));
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
+}
+
+// Maps and models from a server may name any path. The system would log in to another machine for it.
+TEST_F(FileTest, OnlyThePlayersOwnPathsLeadToOtherMachines)
+{
+    constexpr const char16_t* PATH = u"\\\\?\\C:\\notes.txt";     // begins like theirs
+    Write(PATH, "some notes");
+    EXPECT_FALSE(FileContent(PATH));
+    EXPECT_TRUE(FileReadOwn(PATH));
 }
 
 TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
