@@ -104,9 +104,9 @@ void WriteArchive(const Folder& folder, const Streams& streams)
     ExeFileSetIoLimit(64 << 20);
     for (uint32_t i = 0; i < STREAMS; ++i)
     {
-        bool open = false;
+        ExeFileStream* open = nullptr;
         ExeFileWrite(archive, FileId{FIRST_ID + i}, 0, streams.Data(i), streams.sizes[i], ExeFileStore::PLAIN, &open);
-        ExeFileClose(archive, FileId{FIRST_ID + i}, 0, &open);
+        ExeFileClose(archive, &open);
     }
     ExeFileSetIoLimit(0);
     ExeFileCloseArchive(archive);
@@ -152,13 +152,13 @@ uint64_t ReadArchive(const Folder& folder, const Streams& streams)
     uint64_t sum = 0;
     for (const uint32_t stream : streams.order)
     {
-        bool open = false;
+        ExeFileStream* open = nullptr;
         Require(ExeFileOpen(archive, FileId{FIRST_ID + stream}, 0, EXE_FILE_READ, &open), "ExeFileOpen");
         uint32_t size;
-        const uint8_t* data = ExeFileGetData(archive, FileId{FIRST_ID + stream}, 0, &size);
+        const uint8_t* data = ExeFileGetData(archive, open, &size);
         sum += size + data[size - 1];
         ExeFileReleaseData(data);
-        ExeFileClose(archive, FileId{FIRST_ID + stream}, 0, &open);
+        ExeFileClose(archive, &open);
     }
     ExeFileCloseArchive(archive);
     ExeShutdown();
@@ -230,9 +230,9 @@ BENCH(ArchiveOpen)
     sqlite3_stmt* insert = db.Prepare("insert into streams values (?, ?, ?, 0, 3, 0, 0, ?)");
     for (uint32_t i = 0; i < ENTRIES; ++i)
     {
-        bool open = false;
+        ExeFileStream* open = nullptr;
         ExeFileWrite(archive, FileId{FIRST_ID + i}, 0, &i, sizeof i, ExeFileStore::PLAIN, &open);
-        ExeFileClose(archive, FileId{FIRST_ID + i}, 0, &open);
+        ExeFileClose(archive, &open);
         sqlite3_bind_int64(insert, 1, FIRST_ID + i);
         sqlite3_bind_int64(insert, 2, i * 512);
         sqlite3_bind_int64(insert, 3, sizeof i);

@@ -135,10 +135,10 @@ protected:
     }
     void StoreStream(FileId file, uint8_t stream, std::span<const uint8_t> content)
     {
-        bool open = false;
+        ExeFileStream* open = nullptr;
         ExeFileWrite(backend, file, stream, content.data(), static_cast<uint32_t>(content.size()), ExeFileStore::PLAIN,
                      &open);
-        ExeFileClose(backend, file, stream, &open);
+        ExeFileClose(backend, &open);
     }
     void Store(FcFile file, const Content& content)
     {

@@ -85,10 +85,10 @@ protected:
         for (uint32_t file = 0; file < FILES; file += 2)
         {
             const std::string content = ContentOf(file, Version::OLD);
-            bool open = false;
+            ExeFileStream* open = nullptr;
             ExeFileWrite(archive, FileId{FIRST_ID + file}, 0, content.data(), static_cast<uint32_t>(content.size()),
                          ExeFileStore::PLAIN, &open);
-            ExeFileClose(archive, FileId{FIRST_ID + file}, 0, &open);
+            ExeFileClose(archive, &open);
         }
     }
 

@@ -140,14 +140,14 @@ std::vector<StreamListRecord> List(const Archive& archive)
 // The content of a stream, which is empty when it is damaged; nothing when there is none.
 std::optional<std::string> Read(const Archive& archive, const StreamName& name)
 {
-    bool open = false;
+    ExeFileStream* open = nullptr;
     if (!ExeFileOpen(archive.get(), name.file, name.stream, EXE_FILE_READ, &open))
         return std::nullopt;
     uint32_t size;
-    const uint8_t* data = ExeFileGetData(archive.get(), name.file, name.stream, &size);
+    const uint8_t* data = ExeFileGetData(archive.get(), open, &size);
     std::string content(reinterpret_cast<const char*>(data), size);
     ExeFileReleaseData(data);
-    ExeFileClose(archive.get(), name.file, name.stream, &open);
+    ExeFileClose(archive.get(), &open);
     return content;
 }
 
@@ -200,10 +200,10 @@ void Store(const fs::path& path, const Files& files)
     for (const auto& [name, file] : files)
     {
         const std::string content = ReadHostFile(file);
-        bool open = false;
+        ExeFileStream* open = nullptr;
         ExeFileWrite(archive.get(), name.file, name.stream, content.data(), static_cast<uint32_t>(content.size()),
                      ExeFileStore::COMPRESSED, &open);
-        ExeFileClose(archive.get(), name.file, name.stream, &open);
+        ExeFileClose(archive.get(), &open);
     }
     ExeFileSetWriteThrough(archive.get(), true);
     CloseWhole(std::move(archive), path);

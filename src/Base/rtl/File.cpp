@@ -60,16 +60,13 @@ class FileObject : public HandleObject
 public:
     explicit FileObject(uint32_t openAccess) : access(openAccess) {}
 
-    bool IsReadComplete() const
-    {
-        return archive ? ExeFileIsReadComplete(archive->archive, file, stream) : ExeFileIsPathReadComplete(osFile);
-    }
+    bool IsReadComplete() const { return archive ? ExeFileIsReadComplete(open) : ExeFileIsPathReadComplete(osFile); }
 
     std::span<const uint8_t> Lock() const
     {
         uint32_t size = 0;
         const uint8_t* data =
-            archive ? ExeFileGetData(archive->archive, file, stream, &size) : ExeFileGetPathData(osFile, &size);
+            archive ? ExeFileGetData(archive->archive, open, &size) : ExeFileGetPathData(osFile, &size);
         return {data, data ? size : 0};
     }
 
@@ -77,7 +74,7 @@ public:
     FileArchive* archive = nullptr;     // with a reference
     FileId file = FILE_ID_NONE;
     uint8_t stream = 0;
-    bool isOpen = false;     // the storage layer's flag for the stream
+    ExeFileStream* open = nullptr;
     ExeOsFile* osFile = nullptr;
     std::atomic<uint32_t> locks = 0;     // contents of FileRead that are still to be freed
 
@@ -89,7 +86,7 @@ private:
             ExeFileClosePath(osFile);
         if (!archive)
             return;
-        ExeFileClose(archive->archive, file, stream, &isOpen);
+        ExeFileClose(archive->archive, &open);
         archive->Release();
     }
 };
@@ -119,8 +116,8 @@ HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t acce
         return nullptr;
     }
 
-    bool isOpen = false;
-    if (!ExeFileOpen(archive->archive, file, stream, access & (STORAGE_ACCESS | FILE_ACCESS_NOW), &isOpen))
+    ExeFileStream* open = nullptr;
+    if (!ExeFileOpen(archive->archive, file, stream, access & (STORAGE_ACCESS | FILE_ACCESS_NOW), &open))
     {
         SetError(error, FILE_ERROR_NOT_FOUND);
         return nullptr;
@@ -130,7 +127,7 @@ HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t acce
     object->archive = archive;
     object->file = file;
     object->stream = stream;
-    object->isOpen = isOpen;
+    object->open = open;
     SetError(error, FILE_ERROR_NONE);
     return HandleCreate(object, "HFile", FILE_KEY);
 }
@@ -335,7 +332,7 @@ bool FileWrite(HFile file, const void* data, size_t size)
     const auto length = static_cast<uint32_t>(size);
     if (object->archive)
         return ExeFileWrite(object->archive->archive, object->file, object->stream, data, length,
-                            ExeFileStore::COMPRESSED, &object->isOpen);
+                            ExeFileStore::COMPRESSED, &object->open);
     return ExeFileWritePath(object->osFile, data, length, object->access & FILE_ACCESS_SAFE);
 }
 

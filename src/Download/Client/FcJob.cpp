@@ -49,10 +49,10 @@ uint32_t CheckOf(std::span<const uint8_t> content, FileId version)
 bool WriteStream(HArchive archive, FileId file, uint8_t stream, std::span<const uint8_t> bytes, ExeFileStore store)
 {
     ExeArchiveFile* const backend = FileGetBackend(archive);
-    bool open = false;
+    ExeFileStream* open = nullptr;
     const bool isWritten =
         ExeFileWrite(backend, file, stream, bytes.data(), static_cast<uint32_t>(bytes.size()), store, &open);
-    ExeFileClose(backend, file, stream, &open);
+    ExeFileClose(backend, &open);
     return isWritten;
 }
 }

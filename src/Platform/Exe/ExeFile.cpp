@@ -136,53 +136,22 @@ void ExeArchiveFile::IoDone(ExeIoKind kind, bool ok)
     ExeArchiveIoDone(core, kind == ExeIoKind::FLUSH ? ExeArchiveRequest::FLUSH : ExeArchiveRequest::MARKER, ok);
 }
 
-ExeFileStream* ExeArchiveFile::FindKept(FileId file, uint8_t stream) const
-{
-    for (const Kept& one : kept)
-        if (one.file == file && one.stream == stream)
-            return one.record;
-    return nullptr;
-}
-
-void ExeArchiveFile::KeepOpenStreams(FileId file)
+void ExeArchiveFile::LeaveToReaders(FileId file)
 {
     const ExeArchiveLinkRange ids = ExeArchiveGetLinkRange(core, file);
+    if (ids.smallest != ids.largest)     // others still lead there
+        return;
     for (ExeFileStream& record : streams)
-    {
-        if (ExeArchiveFindStream(core, file, record.stream) != record.entry)
-            continue;
-        kept.push_back({file, record.stream, &record});
-        if (ids.smallest == ids.largest)     // the entry is free from now on
-            streams.Remove(record);
-    }
+        if (ExeArchiveFindStream(core, file, record.stream) == record.entry)
+            streams.Remove(record);     // the entry is free from now on
 }
 
-// What is kept comes first, so that each id leads to one record: who opens the id meanwhile shares the old content.
-ExeFileStream* ExeArchiveFile::FindOpen(FileId file, uint8_t stream)
-{
-    if (ExeFileStream* record = FindKept(file, stream))
-        return record;
-    const uint32_t entry = ExeArchiveFindStream(core, file, stream);
-    return entry != 0 ? streams.Find(entry) : nullptr;
-}
-
-ExeFileStream* ExeArchiveFile::RequireOpen(FileId file, uint8_t stream)
-{
-    ExeFileStream* found = FindOpen(file, stream);
-    if (!found)
-    {
-        LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x deleted while open for reading", IdNumber(file), uint32_t{stream});
-        ED_FAIL("A stream was deleted while open for reading");
-    }
-    return found;
-}
-
-bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked, bool isAwaited)
+ExeFileStream* ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked, bool isAwaited)
 {
     const ExeArchiveStreamInfo info = ExeArchiveGetStreamInfo(core, file, stream);
     if (info.entry == 0)
-        return false;
-    ExeFileStream* record = FindOpen(file, stream);
+        return nullptr;
+    ExeFileStream* record = streams.Find(info.entry);
     if (!record)
     {
         record = new ExeFileStream(file, stream, info.entry);
@@ -203,16 +172,13 @@ bool ExeArchiveFile::OpenStream(FileId file, uint8_t stream, bool isUnpacked, bo
     }
     ++record->references;
     AddRef();
-    return true;
+    return record;
 }
 
 void ExeArchiveFile::CloseStream(ExeFileStream& stream)
 {
     if (--stream.references == 0)
-    {
-        std::erase_if(kept, [&](const Kept& one) { return one.record == &stream; });
         delete &stream;
-    }
     Release();
 }
 
@@ -226,7 +192,7 @@ uint32_t ExeArchiveFile::HandOver(FileId file, uint8_t stream, ExeFileData* data
     return entry;
 }
 
-void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data, uint32_t check, bool* open)
+void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data, uint32_t check, ExeFileStream*& open)
 {
     const uint32_t entry = HandOver(file, stream, data, check);
     ExeFileStream* record = streams.Find(entry);
@@ -235,17 +201,12 @@ void ExeArchiveFile::StoreStream(FileId file, uint8_t stream, ExeFileData* data,
         record = new ExeFileStream(file, stream, entry);
         streams.Insert(*record);
     }
-    if (!*open)
-    {
-        *open = true;
-        ++record->references;
-        AddRef();
-    }
-    else if (ExeFileStream* old = FindKept(file, stream))     // the caller's, from before his id went to another file
+    if (open != record)
     {
         ++record->references;
         AddRef();
-        CloseStream(*old);
+        if (ExeFileStream* const before = std::exchange(open, record))     // his id has gone to another file since
+            CloseStream(*before);
     }
     if (record->data)
         record->data->Release();
@@ -287,7 +248,7 @@ bool ExeFileStreamExists(ExeArchiveFile* archive, FileId file, uint8_t stream)
     return ExeArchiveFindStream(archive->core, file, stream) != 0;
 }
 
-bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open)
+bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, ExeFileStream** open)
 {
     if (!ED_CHECK(archive) || !ED_CHECK(file != FILE_ID_NONE))
         return false;
@@ -301,41 +262,37 @@ bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t 
     const bool isAwaited = access & EXE_FILE_NOW;
     *open = archive->OpenStream(file, stream, true, isAwaited);
     if (*open && isAwaited)
-        ExeFileLockData(lock, *archive, archive->FindOpen(file, stream)->data)->Unlock();
+        ExeFileLockData(lock, *archive, (*open)->data)->Unlock();
     return *open || mayBeAbsent;
 }
 
-void ExeFileClose(ExeArchiveFile* archive, FileId file, uint8_t stream, bool* open)
+void ExeFileClose(ExeArchiveFile* archive, ExeFileStream** open)
 {
     if (!ED_CHECK(archive && open) || !*open)
         return;
     FileLock lock(g_fileLock);
-    *open = false;
-    if (ExeFileStream* record = archive->RequireOpen(file, stream))
-        archive->CloseStream(*record);
+    archive->CloseStream(*std::exchange(*open, nullptr));
 }
 
-bool ExeFileIsReadComplete(ExeArchiveFile* archive, FileId file, uint8_t stream)
+bool ExeFileIsReadComplete(const ExeFileStream* stream)
 {
-    if (!ED_CHECK(archive))
+    if (!ED_CHECK(stream))
         return true;
     FileLock lock(g_fileLock);
-    const ExeFileStream* record = archive->RequireOpen(file, stream);
-    return !record || record->data->io != ExeFileData::Io::READING;
+    return stream->data->io != ExeFileData::Io::READING;
 }
 
-const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t* size)
+const uint8_t* ExeFileGetData(ExeArchiveFile* archive, ExeFileStream* stream, uint32_t* size)
 {
     if (!ED_CHECK(archive && size))
         return nullptr;
     *size = 0;
-    FileLock lock(g_fileLock);
-    ExeFileStream* record = archive->RequireOpen(file, stream);
-    if (!record)
+    if (!ED_CHECK(stream))
         return nullptr;
+    FileLock lock(g_fileLock);
     for (;;)
     {
-        ExeFileData* stored = ExeFileLockData(lock, *archive, record->data);
+        ExeFileData* stored = ExeFileLockData(lock, *archive, stream->data);
         const auto payload = ExeArchiveGetPayload({stored->Bytes(), stored->length}, stored->trailerLength);
         if (payload && payload->uncompressedSize == 0 && !stored->corrupt)
         {
@@ -350,7 +307,7 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
             plain = stored->Unpack();
             lock.lock();
         }
-        if (record->data != stored)
+        if (stream->data != stored)
         {
             stored->Unlock();
             if (plain)
@@ -361,14 +318,14 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
         {
             stored->Unlock();
             stored->Release();
-            record->data = plain;
+            stream->data = plain;
             plain->Lock();
             *size = plain->length;
             return plain->Bytes();
         }
         if (!std::exchange(stored->reported, true))
         {
-            LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", IdNumber(file), uint32_t{stream});
+            LogPrint(LOG_FAILURE, "File 0x%x stream 0x%x is corrupt", IdNumber(stream->file), uint32_t{stream->stream});
             // What the disk refused to read may be whole: it isn't for a repair to drop.
             if (archive->IsWritable() && !stored->unreadable)
                 ExeArchiveRequestRepair(archive->core);
@@ -379,7 +336,7 @@ const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stre
 }
 
 bool ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
-                  ExeFileStore store, bool* open)
+                  ExeFileStore store, ExeFileStream** open)
 {
     if (!ED_CHECK(archive && open) || !ED_CHECK(file != FILE_ID_NONE) || !ED_CHECK(data || size == 0) ||
         !ED_CHECK(size <= ExeFileData::MAX_LENGTH) || !ED_CHECK(archive->IsWritable()))
@@ -388,7 +345,7 @@ bool ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const vo
     const uint32_t check = CrcCompute(0, stored->Bytes(), stored->length);
     FileLock lock(g_fileLock);
     ExeFileWaitForIoLimit(lock);
-    archive->StoreStream(file, stream, stored, check, open);
+    archive->StoreStream(file, stream, stored, check, *open);
     return !ExeArchiveHasFailed(archive->core);
 }
 
@@ -398,7 +355,7 @@ bool ExeFileDelete(ExeArchiveFile* archive, FileId file)
         return false;
     FileLock lock(g_fileLock);
     archive->modified = true;
-    archive->KeepOpenStreams(file);
+    archive->LeaveToReaders(file);
     return ExeArchiveDeleteFile(archive->core, file);
 }
 
@@ -410,7 +367,7 @@ bool ExeFileLink(ExeArchiveFile* archive, FileId newId, FileId source)
     archive->modified = true;
     const FileId shared = ExeArchiveGetLinkRange(archive->core, source).smallest;
     if (shared != FILE_ID_NONE && shared != ExeArchiveGetLinkRange(archive->core, newId).smallest)
-        archive->KeepOpenStreams(newId);
+        archive->LeaveToReaders(newId);
     return ExeArchiveLinkFile(archive->core, newId, source);
 }
 

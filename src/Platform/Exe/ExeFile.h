@@ -15,6 +15,7 @@
 
 class ExeArchiveFile;
 class ExeOsFile;
+struct ExeFileStream;
 
 enum ExeFileAccess : uint32_t
 {
@@ -31,15 +32,15 @@ void ExeFileCloseArchive(ExeArchiveFile* archive);
 
 bool ExeFileStreamExists(ExeArchiveFile* archive, FileId file, uint8_t stream);
 
-// With READ: starts reading and sets the open flag, when the archive has the stream. With WRITE: true also when it
-// hasn't. Without either: only tells whether it is there. The open flag must be false, and belongs to ExeFileClose.
-bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open);
-void ExeFileClose(ExeArchiveFile* archive, FileId file, uint8_t stream, bool* open);
+// With READ: starts reading, and answers the open stream when the archive has it. With WRITE: true also when it hasn't.
+// Without either: only tells whether it is there. The open stream must be null, and belongs to ExeFileClose.
+bool ExeFileOpen(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, ExeFileStream** open);
+void ExeFileClose(ExeArchiveFile* archive, ExeFileStream** open);
 
-// These need the stream open. ExeFileGetData waits for the read; a damaged stream has size 0. The bytes are followed
-// by a zero character and belong to ExeFileReleaseData.
-bool ExeFileIsReadComplete(ExeArchiveFile* archive, FileId file, uint8_t stream);
-const uint8_t* ExeFileGetData(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t* size);
+// ExeFileGetData waits for the read; a damaged stream has size 0. The bytes are followed by a zero character and belong to
+// ExeFileReleaseData.
+bool ExeFileIsReadComplete(const ExeFileStream* stream);
+const uint8_t* ExeFileGetData(ExeArchiveFile* archive, ExeFileStream* stream, uint32_t* size);
 void ExeFileReleaseData(const void* data);
 
 // Whether such data are empty because the disk failed: what it holds may still be whole.
@@ -53,7 +54,7 @@ enum class ExeFileStore
 
 // Stores the stream and leaves it open. False when the archive can no longer be written.
 bool ExeFileWrite(ExeArchiveFile* archive, FileId file, uint8_t stream, const void* data, uint32_t size,
-                  ExeFileStore store, bool* open);
+                  ExeFileStore store, ExeFileStream** open);
 
 // False when the archive lacks the file.
 bool ExeFileDelete(ExeArchiveFile* archive, FileId file);

@@ -94,10 +94,10 @@ public:
     {
         FileLock lock(g_fileLock);
         ExeFileWaitForIoLimit(lock);
-        if (!m_source.OpenStream(record.largestId, record.stream, false, true))
+        ExeFileStream* const stream = m_source.OpenStream(record.largestId, record.stream, false, true);
+        if (!stream)
             return;
-        ExeFileStream& stream = *m_source.FindOpen(record.largestId, record.stream);
-        ExeFileData* data = ExeFileLockData(lock, m_source, stream.data);
+        ExeFileData* data = ExeFileLockData(lock, m_source, stream->data);
         if (data->length != 0)
         {
             const bool isNew = record.marks & IMPORT_WHOLE_FILE;
@@ -105,7 +105,7 @@ public:
             m_target.HandOver(file, record.stream, data, CrcCompute(0, data->Bytes(), data->length));
         }
         data->Unlock();
-        m_source.CloseStream(stream);
+        m_source.CloseStream(*stream);
     }
 
     // Gives a file that is complete its ids.

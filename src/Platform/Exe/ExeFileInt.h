@@ -149,14 +149,13 @@ public:
     bool OpenCore(bool forWriting, ExeArchiveProgressProc progress);
     void IoDone(ExeIoKind kind, bool ok) override;
 
-    ExeFileStream* FindOpen(FileId file, uint8_t stream);
-    // The record of a stream that must be open.
-    ExeFileStream* RequireOpen(FileId file, uint8_t stream);
-    bool OpenStream(FileId file, uint8_t stream, bool isUnpacked, bool isAwaited);
+    // Null when the archive lacks it.
+    ExeFileStream* OpenStream(FileId file, uint8_t stream, bool isUnpacked, bool isAwaited);
     void CloseStream(ExeFileStream& stream);
-    void StoreStream(FileId file, uint8_t stream, ExeFileData* data, uint32_t check, bool* open);
-    // Before an id is taken from its file: who has streams of it open keeps them.
-    void KeepOpenStreams(FileId file);
+    // Opens it for who hasn't yet.
+    void StoreStream(FileId file, uint8_t stream, ExeFileData* data, uint32_t check, ExeFileStream*& open);
+    // Before an id is taken from its file. Streams that go with it stay only with those who have them open.
+    void LeaveToReaders(FileId file);
     // Gives the core a stream's bytes, with their CRC-32; it starts the write of that very block.
     uint32_t HandOver(FileId file, uint8_t stream, ExeFileData* data, uint32_t check);
 
@@ -165,18 +164,6 @@ public:
     bool toldPlayer = false;           // that the archive can't be written
     ExeFileData* handed = nullptr;     // the block of the stream that the core is dealing with
     Hash<ExeFileStream, &ExeFileStream::byEntry, &ExeFileStream::entry> streams;
-
-    // Open streams that an id no longer leads to. Rare, and gone once they are closed.
-    struct Kept
-    {
-        FileId file;
-        uint8_t stream;
-        ExeFileStream* record;
-    };
-    std::vector<Kept> kept;
-
-private:
-    ExeFileStream* FindKept(FileId file, uint8_t stream) const;
 };
 
 class ExeOsFile final : public ExeFileObject

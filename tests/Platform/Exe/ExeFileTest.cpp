@@ -62,24 +62,24 @@ std::string SomeText(size_t size, uint32_t seed)
 void Write(ExeArchiveFile* archive, FileId file, uint8_t stream, const std::string& content,
            ExeFileStore store = ExeFileStore::COMPRESSED)
 {
-    bool open = false;
+    ExeFileStream* open = nullptr;
     ExeFileWrite(archive, file, stream, content.data(), static_cast<uint32_t>(content.size()), store, &open);
     EXPECT_TRUE(open);
-    ExeFileClose(archive, file, stream, &open);
+    ExeFileClose(archive, &open);
     EXPECT_FALSE(open);
 }
 
 // "-" for a stream that isn't there.
 std::string Read(ExeArchiveFile* archive, FileId file, uint8_t stream)
 {
-    bool open = false;
+    ExeFileStream* open = nullptr;
     if (!ExeFileOpen(archive, file, stream, EXE_FILE_READ, &open))
         return "-";
     uint32_t size;
-    const uint8_t* data = ExeFileGetData(archive, file, stream, &size);
+    const uint8_t* data = ExeFileGetData(archive, open, &size);
     std::string content(reinterpret_cast<const char*>(data), size);
     ExeFileReleaseData(data);
-    ExeFileClose(archive, file, stream, &open);
+    ExeFileClose(archive, &open);
     return content;
 }
 }
@@ -115,15 +115,15 @@ TEST_F(ExeFile, KeepsBytesForTheirReadersWhileTheStreamIsRewritten)
     const std::string before = SomeText(5000, 1);
     const std::string after = SomeText(7000, 2);
     Write(archive, FileId(5), 0, before);
-    bool open = false;
+    ExeFileStream* open = nullptr;
     ASSERT_TRUE(ExeFileOpen(archive, FileId(5), 0, EXE_FILE_READ, &open));
     uint32_t size;
-    const uint8_t* held = ExeFileGetData(archive, FileId(5), 0, &size);
+    const uint8_t* held = ExeFileGetData(archive, open, &size);
     Write(archive, FileId(5), 0, after);
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(held), size), before);
     EXPECT_EQ(Read(archive, FileId(5), 0), after);
     ExeFileReleaseData(held);
-    ExeFileClose(archive, FileId(5), 0, &open);
+    ExeFileClose(archive, &open);
     Close(archive);
 }
 
@@ -140,9 +140,9 @@ TEST_F(ExeFile, ReadsNothingThatIsClosedBefore)
     archive = Open();
     for (uint32_t i = 0; i < TIMES; ++i)
     {
-        bool open = false;
+        ExeFileStream* open = nullptr;
         ASSERT_TRUE(ExeFileOpen(archive, FileId(5), 0, EXE_FILE_READ, &open));
-        ExeFileClose(archive, FileId(5), 0, &open);
+        ExeFileClose(archive, &open);
     }
     {
         FileLock lock(g_fileLock);
@@ -163,23 +163,24 @@ TEST_F(ExeFile, LeavesOpenStreamsToTheirReadersWhenTheirFileGoes)
         Write(archive, OLD, 0, before);
         Write(archive, NEW, 0, after);
         ExeFileLink(archive, ALIAS, OLD);
-        bool open = false, aliasOpen = false;
+        ExeFileStream *open = nullptr, *aliasOpen = nullptr;
         ASSERT_TRUE(ExeFileOpen(archive, OLD, 0, EXE_FILE_READ, &open));
         ASSERT_TRUE(ExeFileOpen(archive, ALIAS, 0, EXE_FILE_READ, &aliasOpen));
 
         for (const FileId file : {OLD, ALIAS})
             EXPECT_TRUE(isReplaced ? ExeFileLink(archive, file, NEW) : ExeFileDelete(archive, file));
         Write(archive, FileId(30), 0, "takes the place that is free now");
-        for (const FileId file : {OLD, ALIAS})
+        Write(archive, OLD, 0, after);
+        for (ExeFileStream* const stream : {open, aliasOpen})
         {
             uint32_t size;
-            const uint8_t* data = ExeFileGetData(archive, file, 0, &size);
+            const uint8_t* data = ExeFileGetData(archive, stream, &size);
             EXPECT_EQ(std::string(reinterpret_cast<const char*>(data), size), before);
             ExeFileReleaseData(data);
         }
-        ExeFileClose(archive, OLD, 0, &open);
-        ExeFileClose(archive, ALIAS, 0, &aliasOpen);
-        EXPECT_EQ(Read(archive, OLD, 0), isReplaced ? after : "-");
+        ExeFileClose(archive, &open);
+        ExeFileClose(archive, &aliasOpen);
+        EXPECT_EQ(Read(archive, OLD, 0), after);
         EXPECT_EQ(Read(archive, ALIAS, 0), isReplaced ? after : "-");
         Close(archive);
     }
@@ -406,14 +407,14 @@ TEST_F(ExeFile, DISABLED_WritesBesideAnArchiveThatFailed)
     ASSERT_TRUE(archive);
     Write(archive, FileId(1), 0, "one");
     ASSERT_EQ(fcntl(sealed, F_ADD_SEALS, F_SEAL_WRITE), 0);
-    bool open = false;
+    ExeFileStream* open = nullptr;
     while (ExeFileWrite(archive, FileId(2), 0, "two", 3, ExeFileStore::PLAIN, &open))
         Sleep(1);
     Sleep(1000);     // the message appears
     ExeOsFile* file = ExeFileOpenPath(NOTES, EXE_FILE_WRITE, &error);
     EXPECT_TRUE(ExeFileWritePath(file, "new", 3, false));
     ExeFileClosePath(file);
-    ExeFileClose(archive, FileId(2), 0, &open);
+    ExeFileClose(archive, &open);
     Close(archive);
 }
 
