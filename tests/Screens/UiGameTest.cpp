@@ -365,6 +365,25 @@ TEST_F(UiGameTest, ServersThatChangeTheMapWithoutEndAreLeft)
     EXPECT_TRUE(Has(GAME_ERROR));
 }
 
+// Such as who looks into one match after the other.
+TEST_F(UiGameTest, WhoeverWantsToTravelOnMaySoonDoSoAgainAndAgain)
+{
+    EnterGame();
+    for (int i = 0; i < 40; ++i)
+    {
+        GamePost(ReturnWanted{});
+        Answer(GcTransferReply{.map = MapId{1}});
+        Answer(GcGameClosed{GC_GAME_FINE});
+        Answer(GcGameConnectReply{.map = MapId{1}});
+        MapLoad(u"(null)");
+        GamePost(WorldReported{});
+        Tell(LOADING, LdFades{});
+        FrTimerAdvance(1);
+    }
+    FrBroadcast(FrTickMsg{0.1f, 0.1f});
+    EXPECT_EQ(UiGetState(), UiScreen::GAME);
+}
+
 TEST_F(UiGameTest, ANewCharacterWhomTheServerKeepsCanBeGivenUp)
 {
     const auto create = [&]

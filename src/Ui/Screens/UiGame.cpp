@@ -519,7 +519,7 @@ private:
     bool m_opensWithScene = false;     // the map does, in place of the loading screen
     bool m_lacksMap = false;           // or it is damaged, for which the server lets the player go
     UiTravel m_travel;                 // the last one, to try it again
-    uint32_t m_detours = 0;            // servers and maps that the player was sent to since he last stayed in a world
+    uint32_t m_detours = 0;            // servers and maps since the player last stayed in a world or wanted to travel
     MapId m_loaded = MISSION_NONE;     // for which there was the last loading screen, also where one only watches
     CharSummary m_character{};         // as the log-in server knows it
     struct Wanted
@@ -639,7 +639,6 @@ void UiGame::OpenCreation()
 void UiGame::Play(const UiCharacter& character, MapId map, FriendStatus status)
 {
     m_creation = Creation::NONE;
-    m_detours = 0;
     MsCliSetCharacterName(character.name.c_str());
     MsCliSetCharacterKey(character.key);
     GamePost(PlayingChanged{true, 0});
@@ -653,6 +652,7 @@ void UiGame::Travel(const UiTravel& travel, bool isFromEvent)
     if (FrIsValid(Child(PREGAME)))
         FrModelFlushTextureCache();     // the game has no use for the pictures of the first screens
     m_travel = travel;
+    m_detours = 0;
     if (UiTravelBegin(travel, isFromEvent) ||
         Alive(CREATION) != FrameId{})     // where nothing else can be done any more
         Wait(TRAVEL_WAIT);
