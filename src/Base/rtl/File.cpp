@@ -26,6 +26,7 @@ constexpr uint32_t CHARACTERS = 65536 - FIRST_CHARACTER;
 constexpr uint32_t STREAM_MARK = 0x100;
 
 FileArchive* s_default = nullptr;
+std::atomic<bool> s_takesPaths = true;
 
 void SetError(FileError* out, uint32_t error)
 {
@@ -132,13 +133,6 @@ HFile OpenEntry(FileArchive* archive, FileId file, uint8_t stream, uint32_t acce
     return HandleCreate(object, "HFile", FILE_KEY);
 }
 
-// To a share of another machine, or around what the system otherwise makes of a path.
-bool LeadsElsewhere(const char16_t* path)
-{
-    const auto isSeparator = [](char16_t c) { return c == '\\' || c == '/'; };
-    return isSeparator(path[0]) && isSeparator(path[1]);
-}
-
 // False, with the error set, for a path that can't be made absolute.
 bool MakeFullPath(char16_t (&full)[PATH_SIZE], const char16_t* path, FileError* error)
 {
@@ -219,10 +213,15 @@ HFile FileOpen(const FileRef& file, uint32_t access, FileError* error)
     if (!file.path)
         return OpenEntry(s_default, file.id, file.stream, access, error);
 
-    if (!LeadsElsewhere(file.path) || access & FILE_ACCESS_WRITE)
+    if (s_takesPaths)
         return FileOpenOwn(file.path, access, error);
     SetError(error, FILE_ERROR_DENIED);
     return nullptr;
+}
+
+void FileRefusePaths()
+{
+    s_takesPaths = false;
 }
 
 HFile FileOpenOwn(const char16_t* name, uint32_t access, FileError* error)

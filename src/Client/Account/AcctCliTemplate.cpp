@@ -197,7 +197,7 @@ bool WriteCode(const std::u16string& path, const Array<char16_t>& code)
         return false;
     const std::string letters(code.begin(), code.end() - 1);
     const bool isNew = !PathIsFile(path.c_str());
-    Owned<HFile> file(FileOpen(path.c_str(), FILE_ACCESS_WRITE | FILE_ACCESS_SAFE));
+    Owned<HFile> file(FileOpenOwn(path.c_str(), FILE_ACCESS_WRITE | FILE_ACCESS_SAFE));
     const bool isWritten = file && FileWrite(file.get(), letters.data(), letters.size());
     file.reset();
     if (isNew && !isWritten)

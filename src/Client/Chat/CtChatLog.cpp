@@ -1,4 +1,4 @@
-#include "Base/rtl/File.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
@@ -196,7 +196,7 @@ bool WriteDump(const char16_t* path, const char16_t* text)
     for (const char16_t character : TypedGetPlain(text))
         character == u'\n' ? void(lines += u"\r\n") : lines.push_back(character);
     OsFilePreparePrivate(path);     // others on the machine could read what was whispered
-    Owned<HFile> file(FileOpen(path, FILE_ACCESS_WRITE));
+    Owned<HFile> file(FileOpenOwn(path, FILE_ACCESS_WRITE));
     const bool isWritten = file && FileWrite(file.get(), lines.c_str(), (lines.size() + 1) * sizeof(char16_t));
     file.reset();
     if (!isWritten)

@@ -407,7 +407,7 @@ void SaveLog(const DiagRun& run)
         if (c && c != '\r')
             text += c;
     }
-    if (const Owned<HFile> file{FileOpen(run.logPath.c_str(), FILE_ACCESS_WRITE)})
+    if (const Owned<HFile> file{FileOpenOwn(run.logPath.c_str(), FILE_ACCESS_WRITE)})
         FileWrite(file.get(), text.data(), text.size());
 }
 

@@ -1,8 +1,8 @@
 #include "Graphics/Image/GrImage.h"
 
 #include "Base/Error/Check.h"
-#include "Base/rtl/File.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Str.h"
 #include "Graphics/Image/ImgAtex.h"
 #include "Graphics/Image/ImgPal.h"
@@ -259,7 +259,7 @@ bool GrImageSaveFile(const char16_t* fileName, const ImgView& image, uint32_t le
     Array<uint8_t> bytes;
     if (!GrImageEncode(bytes, fileName, image, levelLimit))
         return false;
-    const HFile file = FileOpen(fileName, FILE_ACCESS_WRITE);
+    const HFile file = FileOpenOwn(fileName, FILE_ACCESS_WRITE);
     if (!file)
         return false;
     const bool isWritten = FileWrite(file, bytes.Data(), bytes.Count());

@@ -6,6 +6,7 @@
 #include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Prop.h"
 #include "Base/rtl/Random.h"
@@ -345,6 +346,7 @@ bool MainStartup()
     WinCallAtSessionEnd(EvtRequestQuit);     // as when the window is closed
     MainNameProgram();
     SetDirToExeFolder();
+    FileRefusePaths();
     OsUrlSetLanguage(OsGetUserLanguage());
     MainSetCrashTexts();
     s_state.log = LogQueueOpen(0);

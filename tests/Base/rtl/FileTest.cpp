@@ -95,15 +95,6 @@ TEST_F(FileTest, ReadsAndWritesFilesOnDisks)
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
 }
 
-// Maps and models from a server may name any path. The system would log in to another machine for it.
-TEST_F(FileTest, OnlyThePlayersOwnPathsLeadToOtherMachines)
-{
-    constexpr const char16_t* PATH = u"\\\\?\\C:\\notes.txt";     // begins like theirs
-    Write(PATH, "some notes");
-    EXPECT_FALSE(FileContent(PATH));
-    EXPECT_TRUE(FileReadOwn(PATH));
-}
-
 TEST_F(FileTest, ReadsAndWritesFilesOfTheArchive)
 {
     FileError error;

@@ -1,7 +1,7 @@
 #include "Platform/Main/MainCli.h"
 
 #include "Base/Error/Check.h"
-#include "Base/rtl/File.h"
+#include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Path.h"
 #include "Platform/Evt/EvtRec.h"
 #include "Platform/Exe/ExeAddr.h"
@@ -179,6 +179,24 @@ TEST_F(Client, EndsWhenAPartOfItCantStart)
             EXPECT_EQ(result.exitCode, c.exitCode) << c.what;
             EXPECT_EQ(result.calls, c.calls) << c.what;
         }
+}
+
+// Maps, models and sounds come from servers, and may name any path.
+TEST_F(Client, OpensOnlyItsOwnPaths)
+{
+    m_root.Write("notes.txt", "some notes");
+    const Result result = Run(
+        []
+        {
+            g_mainServices.startInterface = [](const MainStartRecord&)
+            {
+                constexpr const char16_t* PATH = u"C:\\notes.txt";
+                Note(FileContent(PATH) || FileOpen(PATH, FILE_ACCESS_WRITE) ? "any" : "none");
+                Note(FileReadOwn(PATH) ? "own" : "lost");
+                return true;
+            };
+        });
+    EXPECT_NE(result.calls.find("connections none own sound"), std::string::npos) << result.calls;
 }
 
 // What may be under way when the player leaves, or when something breaks: the process ends, with 1 when it failed.
