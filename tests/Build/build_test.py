@@ -85,6 +85,20 @@ class Build(unittest.TestCase):
                 os.utime(emptied, ns=(status.st_mtime_ns, status.st_mtime_ns))
         self.assertEqual([path.name for path in content.glob("*.done")], ["forms.done"])
 
+    def test_sources_that_are_empty_since_the_machine_stopped_are_named(self):
+        """With what brings them back."""
+        folder = self.make_project("project(Small NONE)")
+        source, log = folder / "tools/small source.cpp", folder / "tools/log"
+        source.write_text("int main() {}\n")
+        for command in ("init",), ("add", "."):
+            subprocess.run(["git", *command], cwd=folder, capture_output=True, check=True)
+        os.truncate(source, 0)
+        log.touch()     # of which git knows nothing
+        told = subprocess.run(["tools/configure", "small"], cwd=folder, capture_output=True, text=True, check=True).stderr
+        self.assertIn("are empty", told)
+        subprocess.run(told.splitlines()[-1], cwd=folder, shell=True, capture_output=True)
+        self.assertGreater(source.stat().st_size, 0)
+
     def test_a_group_can_build_in_one_clone(self):
         """CMake lets only their owner write some files, and replaces them. A clock that was ahead has dated all later than now."""
         if os.getuid():
