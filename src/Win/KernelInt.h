@@ -107,6 +107,9 @@ int InheritedFile(const KernelObject& object);
 bool LockByte(int file, off_t byte, short kind, bool waits = false);
 bool IsByteLockedByOthers(int file, off_t byte);
 
+// The system's fcntl, as the libraries of the host get it: it waits for no other user's locks.
+int WinCallFcntl(int file, int command, void* argument);
+
 // The calling thread's object, made on first use for threads that others started.
 ThreadObject& CurrentThreadObject();
 std::shared_ptr<ThreadObject> CurrentThreadPtr();

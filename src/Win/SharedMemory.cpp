@@ -1,6 +1,11 @@
-// Memory that the libraries of the host share with other programs.
+// What the libraries of the host share with other programs.
+#include "Win/KernelInt.h"
+
 #include <cerrno>
+#include <cstdarg>
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <string>
 #include <string_view>
 #include <sys/shm.h>
 #include <sys/stat.h>
@@ -30,4 +35,46 @@ extern "C" [[gnu::visibility("default")]] int shm_open(const char* name, int fla
     close(file);
     errno = EACCES;
     return -1;
+}
+
+namespace
+{
+bool IsOfThisUser(pid_t process)
+{
+    struct stat state;
+    return process > 0 && stat(("/proc/" + std::to_string(process)).c_str(), &state) == 0 && state.st_uid == getuid();
+}
+}
+
+// Fontconfig waits for whoever has locked its caches, when there are new fonts. That may be another user who can only read them, and
+// keeps them locked for good. So libraries wait only for programs of this user, and else go on without the lock.
+int WinCallFcntl(int file, int command, void* argument)
+{
+    const auto call = [file](int action, void* with)
+    { return static_cast<int>(syscall(SYS_fcntl, file, action, with)); };
+    if (command != F_SETLKW)
+        return call(command, argument);
+    while (call(F_SETLK, argument) != 0)
+    {
+        const int error = errno;
+        struct flock holder = *static_cast<struct flock*>(argument);
+        const bool isHeld = (error == EAGAIN || error == EACCES) && call(F_GETLK, &holder) == 0;
+        if (!isHeld || (holder.l_type != F_UNLCK && !IsOfThisUser(holder.l_pid)))
+        {
+            errno = error;
+            return -1;
+        }
+        usleep(1000);
+    }
+    return 0;
+}
+
+// A test has its own in its place.
+extern "C" [[gnu::weak, gnu::visibility("default")]] int fcntl(int file, int command, ...)
+{
+    va_list rest;
+    va_start(rest, command);
+    void* const argument = va_arg(rest, void*);
+    va_end(rest);
+    return WinCallFcntl(file, command, argument);
 }

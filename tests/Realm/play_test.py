@@ -352,6 +352,26 @@ class Play(unittest.TestCase):
                 self.assertEqual(prefix.stat().st_mode & 0o777, 0o700)
                 self.assertEqual(lock.stat().st_mode & 0o777, 0o600)
 
+    def test_they_can_not_keep_its_fonts_under_wine(self):
+        """By a lock on what the player's other programs know of them: when there are new ones, it would wait for that."""
+        reads = """python3 -c 'import ctypes; ctypes.CDLL("libfontconfig.so.1").FcInitLoadConfigAndFonts()'"""
+        folder = self.make({"programs/wine": reads, "fonts/first": ""})
+        (folder / "fonts.conf").write_text(
+            f'<fontconfig><dir>{folder}/fonts</dir><cachedir prefix="xdg">fontconfig</cachedir></fontconfig>')
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        (folder / "build/windows/wine").mkdir(parents=True)
+        (folder / "build/windows/wine/.is-whole").touch()
+        surroundings = os.environ | {"PATH": f"{folder}/programs:{os.environ['PATH']}", "XDG_CACHE_HOME": f"{folder}/known",
+                                     "FONTCONFIG_FILE": f"{folder}/fonts.conf"}
+        subprocess.run(reads, shell=True, check=True, env=surroundings)
+        (folder / "fonts/second").touch()
+        with contextlib.ExitStack() as locks:
+            known = [locks.enter_context(path.open()) for path in folder.glob("known/fontconfig/*.cache-*")]
+            for file in known:
+                fcntl.lockf(file, fcntl.LOCK_SH)
+            self.assertTrue(known)
+            self.assertEqual(subprocess.run("tools/wine", cwd=folder, env=surroundings, timeout=60).returncode, 0)
+
     def test_they_can_not_end_what_plays_sounds_under_wine(self):
         """By memory of a name that PulseAudio's library looks for. It can't be read while there is no room for it."""
         folder = self.make({"programs/wine": """exec python3 -c '

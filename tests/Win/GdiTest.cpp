@@ -1,11 +1,17 @@
 #include "Win/Gdi.h"
+#include "Win/KernelInt.h"
 
 #include "Support/ChildProcess.h"
 #include "Support/TestRoot.h"
 
+#include <algorithm>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
+#include <vector>
 
-// Some fonts come as pictures of one bit a pixel.
+// Some fonts come as pictures of one bit a pixel. When there are new ones, another user of the machine may have locked what was known
+// before, and keep it so.
 TEST(Gdi, DrawsFontsMadeOfPixels)
 {
     TestRoot folder;
@@ -17,10 +23,25 @@ TEST(Gdi, DrawsFontsMadeOfPixels)
                  "BITMAP\nFF\n80\n80\n80\n80\n80\n80\n80\nENDCHAR\nENDFONT\n");
     folder.Write("fonts.conf", "<fontconfig><dir>" + (folder / "").string() + "</dir><cachedir>" +
                                    (folder / "cache").string() + "</cachedir></fontconfig>");
-    ChildProcess drawing({"/usr/bin/env", "FONTCONFIG_FILE=" + (folder / "fonts.conf").string(),
-                          std::filesystem::read_symlink("/proc/self/exe"), "--gtest_also_run_disabled_tests",
-                          "--gtest_filter=Gdi.DISABLED_DrawsTheBox"});
-    EXPECT_EQ(drawing.Wait(), 0);
+    const auto draw = [&folder]
+    {
+        return ChildProcess({"/usr/bin/env", "FONTCONFIG_FILE=" + (folder / "fonts.conf").string(),
+                             std::filesystem::read_symlink("/proc/self/exe"), "--gtest_also_run_disabled_tests",
+                             "--gtest_filter=Gdi.DISABLED_DrawsTheBox"})
+            .Wait();
+    };
+    EXPECT_EQ(draw(), 0);
+
+    folder.Write("new.bdf");
+    std::vector<int> locked;
+    for (const auto& cache : std::filesystem::directory_iterator(folder / "cache"))
+    {
+        locked.push_back(open(cache.path().c_str(), O_RDONLY | O_CLOEXEC));
+        EXPECT_TRUE(LockByte(locked.back(), 0, F_RDLCK));
+    }
+    EXPECT_FALSE(locked.empty());
+    EXPECT_EQ(draw(), 0);
+    std::ranges::for_each(locked, close);
 }
 
 TEST(Gdi, DISABLED_DrawsTheBox)

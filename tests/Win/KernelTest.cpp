@@ -4,6 +4,7 @@
 #include "Support/TestRoot.h"
 #include "Win/DisplayMethod.h"
 #include "Win/File.h"
+#include "Win/KernelInt.h"
 #include "Win/Memory.h"
 #include "Win/Session.h"
 
@@ -48,7 +49,7 @@ extern "C" int fcntl(int file, int command, ...)
         errno = ENOLCK;
         return -1;
     }
-    return static_cast<int>(syscall(SYS_fcntl, file, command, argument));
+    return WinCallFcntl(file, command, argument);
 }
 
 namespace
