@@ -107,7 +107,7 @@ def is_this_machine(address):
 def ask_for_line(host, port, other_host, other_port):
     """Whose line of this machine it is, and as which file they have it open, of which there is none once they have closed it; or None.
     The system finds it at once, however many there are."""
-    SOCK_DIAG, SOCK_DIAG_BY_FAMILY, REQUEST, ANY, FOUND_AT = 4, 20, 1, 0xFFFFFFFF, 80
+    SOCK_DIAG, SOCK_DIAG_BY_FAMILY, REQUEST, ANY, STATE_AT, FOUND_AT = 4, 20, 1, 0xFFFFFFFF, 17, 80
     LOOPBACK = 1        # the device: it also finds lines that were bound to it, which no other question does
     question = struct.pack('=4BI', socket.AF_INET, socket.IPPROTO_TCP, 0, 0, ANY) + struct.pack('>2H', port, other_port)
     question += b''.join(socket.inet_aton(each).ljust(16, b'\0') for each in (host, other_host)) + struct.pack('=3I', LOOPBACK, ANY, ANY)
@@ -115,7 +115,9 @@ def ask_for_line(host, port, other_host, other_port):
         system.send(struct.pack('=I2H2I', 16 + len(question), SOCK_DIAG_BY_FAMILY, REQUEST, 0, 0) + question)
         answer = system.recv(4096)
     kind, = struct.unpack_from('=H', answer, 4)
-    return struct.unpack_from('=2I', answer, FOUND_AT) if kind == SOCK_DIAG_BY_FAMILY else None
+    LISTENS = 10        # a server at the first end, which may be somebody else's: the system tells of it where that line is gone
+    is_found = kind == SOCK_DIAG_BY_FAMILY and answer[STATE_AT] != LISTENS
+    return struct.unpack_from('=2I', answer, FOUND_AT) if is_found else None
 
 
 @functools.cache

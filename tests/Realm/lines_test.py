@@ -225,6 +225,19 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             self.assertEqual(connection.look_for_line(*other.getpeername(), *other.getsockname()),
                              connection.ask_for_line(*other.getpeername(), *other.getsockname()))
 
+    async def test_a_server_is_not_taken_for_who_called_from_its_address(self):
+        """They may have had that before the server, and break off their line: what they said can still be read, as the server's owner."""
+        host = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        with socket.socket() as caller:
+            caller.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+            caller.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("2i", 1, 0))
+            caller.bind(("127.0.0.1", 0))
+            ends = *caller.getsockname(), *host.getsockname()
+            self.enterContext(socket.create_server(caller.getsockname()))
+            caller.connect(host.getsockname())
+            self.assertEqual(connection.find_caller(*ends), os.getuid())
+        self.assertIsNone(connection.find_caller(*ends))
+
     async def test_who_calls_without_end_leaves_others_their_turns(self):
         """Also those who call after that. Users of the machine may call from as many addresses as they like."""
         calls = range(connection.MOST_LINES + 100)
