@@ -37,6 +37,12 @@ FileCache& Cache()
     return cache;
 }
 
+// The parts of a model are streams of their own, whichever one a name tells: a file has hundreds of names.
+FileRef WithoutStream(const FileRef& file)
+{
+    return file.path ? file : FileRef(file.id);
+}
+
 struct LoadedSkeleton
 {
     MdlResult result = MDL_LOADED;
@@ -186,8 +192,9 @@ GrRef<Record> FindOrCreate(MdlKind kind, const FileRef& file, Record*& created)
 }
 }
 
-MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts)
+MdlFileRecords ModelFileLoad(const FileRef& named, uint32_t parts)
 {
+    const FileRef file = WithoutStream(named);
     MdlFileRecords records;
     MdlSkeleton* newSkeleton = nullptr;
     MdlGeometry* newGeometry = nullptr;
@@ -255,7 +262,7 @@ bool MdlIsWholeFile(std::span<const uint8_t> bytes)
 
 bool ModelFileCacheFind(MdlKind kind, const FileRef& file)
 {
-    return Cache().Records(kind).Find(file);
+    return Cache().Records(kind).Find(WithoutStream(file));
 }
 
 HFile MdlOpenStream(const FileRef& file, MdlStream stream, MdlMissing missing, FileError& error, uint32_t access)

@@ -59,6 +59,18 @@ TEST_F(MdlArchive, ModelsAreCreatedByTheirNumbers)
     EXPECT_FALSE(ModelIsLoaded(Owned<HModel>(ModelCreateDefault(FILE_ID_NONE, {})).get()));
 }
 
+// A map may have thousands of props of such a name.
+TEST_F(MdlArchive, ModelsAreLoadedOnceWhicheverStreamTheirNamesTell)
+{
+    Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToName(FIRST, 5, name);
+    const MdlFileRecords box = ModelFileLoad(name);
+    EXPECT_FALSE(box.skeleton->content->sequences.empty());
+    EXPECT_EQ(ModelFileLoad(name).skeleton.Get(), box.skeleton.Get());
+    EXPECT_EQ(ModelFileLoad(FIRST).geometry.Get(), box.geometry.Get());
+}
+
 // What expanding makes is kept, and made again when it was damaged.
 TEST_F(MdlArchive, ExpandedStreamsComeFromTheCompactOne)
 {
