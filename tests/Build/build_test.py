@@ -64,6 +64,19 @@ class Build(unittest.TestCase):
         subprocess.run([PROJECT / "tools/install-packages", folder / "list"], env=surroundings, capture_output=True, check=True)
         self.assertEqual(folder.joinpath("status").read_text().count("Status: install ok installed"), 3)
 
+    def test_whoever_has_no_network_is_told_so(self):
+        """apt only warns of it, and then knows no package."""
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        folder.joinpath("list").write_text("wanted\n")
+        for name, text in {"id": "echo 0", "dpkg": "", "apt-get": """
+                [[ $* != *update* ]] || { [[ $* == *--error-on=any* ]] && echo "E: No network" || exit 0; }
+                exit 100"""}.items():
+            folder.joinpath(name).write_text(f"#!/bin/bash\n{text}\n")
+            folder.joinpath(name).chmod(0o755)
+        done = subprocess.run([PROJECT / "tools/install-packages", folder / "list"], capture_output=True, text=True,
+                              env=os.environ | {"PATH": f"{folder}:{os.environ['PATH']}", "DPKG_ADMINDIR": str(folder)})
+        self.assertEqual((done.returncode, done.stderr), (1, "E: No network\n"))
+
     def test_what_is_empty_since_the_machine_stopped_is_made_anew(self):
         """Programs have kept their length."""
         folder = self.make_project("project(Small CXX)\nset(CMAKE_RUNTIME_OUTPUT_DIRECTORY bin)\nadd_executable(Small small.cpp)")

@@ -5,7 +5,6 @@
 #include "Base/rtl/OwnFile.h"
 #include "Base/rtl/Str.h"
 #include "Platform/Os/OsCmd.h"
-#include "Platform/Os/OsPath.h"
 
 #include <algorithm>
 #include <bit>
@@ -51,9 +50,7 @@ bool IsIn(const char16_t* set, char16_t c)
 // The text of a response file; false when it can't be opened.
 bool ReadResponseFile(const char16_t* path, std::u16string& text)
 {
-    // As a full path, since a short name in Chinese letters could stand for a file of the archive.
-    char16_t full[PATH_SIZE];
-    FileContent content = PathGetFull(full, path, PATH_SIZE) ? FileReadOwn(full) : FileContent();
+    FileContent content = FileReadOwn(path);
     text = content.Text();
     if (text.starts_with(UTF16_MARK))
         text.erase(0, 1);

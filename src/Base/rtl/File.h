@@ -80,6 +80,7 @@ struct HashByFile
 
 // --- Files. Null when the file can't be opened; the caller closes the handle with HandleClose. ---
 
+// In the client only files of the archive: for the player's own paths there is OwnFile.h.
 HFile FileOpen(const FileRef& file, uint32_t access, FileError* error = nullptr);
 HFile FileOpenId(FileId file, uint32_t access, FileError* error = nullptr);
 
