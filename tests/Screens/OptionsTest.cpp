@@ -1,3 +1,4 @@
+#include "Events/CinematicEvents.h"
 #include "Events/ControlEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
@@ -126,15 +127,20 @@ TEST_F(OptionsTest, CloseWithTheConnection)
     EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
 }
 
-TEST_F(OptionsTest, CloseWithAllWindows)
+TEST_F(OptionsTest, CloseWithAllWindowsAndForScenes)
 {
     Screen::s_screen = UiScreen::GAME;
     Open(SCREEN, 0, {}, {1000, 750});
     GamePost(WindowsClosed{});     // also when there are none
-    GamePost(OptionsWanted{});
-    ASSERT_TRUE(FrIsValid(FrGetChild(m_opened, 0)));
-    GamePost(WindowsClosed{});
-    EXPECT_FALSE(FrIsValid(FrGetChild(m_opened, 0)));
+    const auto closesFor = [&](auto event)
+    {
+        GamePost(OptionsWanted{});
+        EXPECT_TRUE(FrIsValid(FrGetChild(m_opened, 0)));
+        GamePost(event);
+        return !FrIsValid(FrGetChild(m_opened, 0));
+    };
+    EXPECT_TRUE(closesFor(WindowsClosed{}));
+    EXPECT_TRUE(closesFor(CinematicStarted{}));
 }
 
 // --- General ---

@@ -1,6 +1,7 @@
 #include "Ui/Screens/UiKeys.h"
 
 #include "Client/Mission/MsCli.h"
+#include "Events/CinematicEvents.h"
 #include "Events/MissionEvents.h"
 #include "Events/ShellEvents.h"
 #include "Text/Const/ConstKey.h"
@@ -139,6 +140,7 @@ constexpr FrRow<Keys> ROWS[] = {
     FrFrom<OPTIONS, FrCloseNote, &Keys::HearClosed>,
     FrHear<OptionsWanted, &Keys::ShowOptions>,
     FrHear<WindowsClosed, &Keys::CloseOptions>,
+    FrHear<CinematicStarted, &Keys::CloseOptions>,     // or they would cover the scene; their key brings them back
     FrHear<GameConnecting, &Keys::CloseAll>,
     FrHear<GameConnectionClosed, &Keys::CloseAll>,     // what they are about has ended
 };
