@@ -99,7 +99,7 @@ class Build(unittest.TestCase):
         self.assertEqual([path.name for path in content.glob("*.done")], ["forms.done"])
 
     def test_sources_that_are_empty_since_the_machine_stopped_are_named(self):
-        """With what brings them back."""
+        """With what brings them back, wherever one types it."""
         folder = self.make_project("project(Small NONE)")
         source, log = folder / "tools/small source.cpp", folder / "tools/log"
         source.write_text("int main() {}\n")
@@ -109,7 +109,7 @@ class Build(unittest.TestCase):
         log.touch()     # of which git knows nothing
         told = subprocess.run(["tools/configure", "small"], cwd=folder, capture_output=True, text=True, check=True).stderr
         self.assertIn("are empty", told)
-        subprocess.run(told.splitlines()[-1], cwd=folder, shell=True, capture_output=True)
+        subprocess.run(told.splitlines()[-1], cwd=folder / "tools", shell=True, capture_output=True)
         self.assertGreater(source.stat().st_size, 0)
 
     def test_a_group_can_build_in_one_clone(self):
