@@ -127,6 +127,12 @@ private:
 
     static HashLink* Match(HashLink* link, uint32_t hash)
     {
+        // Most links are a chain's first or second. Which of the two, the processor can't guess; so it isn't asked to.
+        if (link)
+        {
+            HashLink* const either[] = {link->m_next, link};
+            link = either[link->m_hash == hash];
+        }
         while (link && link->m_hash != hash)
             link = link->m_next;
         return link;
