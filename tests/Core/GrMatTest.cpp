@@ -355,6 +355,27 @@ TEST(GrMatData, ComesFromFiles)
     EXPECT_TRUE(GrMaterialIsReady(later.get()));
 }
 
+// However many a map's models name, each as large as may be.
+TEST(GrMatData, FilesHaveTheirRoomTogether)
+{
+    TestRoot root;
+    root.Write("a.amat", TestMaterialData().AddHeader({.textures = 0}).String() + std::string(1'000'000, '\0'));
+    std::u16string name = u"C:\\a.amat";
+    const auto isReady = [&](const Owned<HGrMaterial>& material)
+    {
+        InfoOf(material);
+        return GrMaterialIsReady(material.get());
+    };
+    std::vector<Owned<HGrMaterial>> materials;
+    for (int i = 0; i < 40; ++i, name.insert(2, u"\\."))
+    {
+        materials.emplace_back(GrMaterialCreateFromFile(name.c_str(), {}));
+        EXPECT_EQ(isReady(materials.back()), i < 33) << i;
+    }
+    materials.clear();
+    EXPECT_TRUE(isReady(Owned<HGrMaterial>(GrMaterialCreateFromFile(name.c_str(), {}))));
+}
+
 // ---- Debug modes ---------------------------------------------------------------------------------------------------
 
 TEST(GrDebug, ModesChangeHowTheDeviceClears)

@@ -80,6 +80,7 @@ class CIGrMaterialFile
 {
 public:
     CIGrMaterialFile(const FileRef& file, CIGrMaterialData& data);
+    ~CIGrMaterialFile() { s_taken -= m_size; }
 
     // Reads the file when it is there; forced, it waits for it. False when there is no such file.
     bool Load(bool force);
@@ -90,8 +91,13 @@ public:
     ListLink inPending;
 
 private:
+    // Of all of them together: ours have less than 1 KB each, but models may name any number.
+    static constexpr size_t MOST_BYTES = 32 << 20;
+    inline static size_t s_taken = 0;
+
     PendingFile m_file;
     CIGrMaterialData& m_data;
+    size_t m_size = 0;
 };
 
 namespace
@@ -150,12 +156,17 @@ bool CIGrMaterialFile::Load(bool force)
     }
 
     const FileContent content = m_file.Take();
-    if (const char* reason = Judge(content.Bytes()))
+    const char* reason = Judge(content.Bytes());
+    if (!reason && s_taken + content.Bytes().size() > MOST_BYTES)
+        reason = "No room beside the others";
+    if (reason)
         LogPrint(LOG_FAILURE, "Failed to load material from '%S': %s", FileShownName(File()).Text(), reason);
     else
     {
         m_data.m_bytes.Clear();
         m_data.m_bytes.Append(content.Bytes());
+        m_size = content.Bytes().size();
+        s_taken += m_size;
     }
     return true;
 }
