@@ -61,11 +61,12 @@ public:
     {
     }
 
-    ModelExpanded Run()
+    ModelExpanded Run(bool hasShape)
     {
         if (!m_compact.IsOpen())
             return {};
-        BloatGeometry();
+        if (hasShape)
+            BloatGeometry();
         BloatSkeleton();
         for (const auto& [from, to] :
              std::initializer_list<std::pair<MdlChunk, MdlChunk>>{{MDL_COMPACT_TEXTURES, MDL_TEXTURES},
@@ -245,15 +246,24 @@ void WritePictures(FileId file, std::span<const uint8_t> picture, std::span<cons
         WriteStream(file, MDL_STREAM_PICTURE_MASK, mask);
 }
 
-// One that arrived lately may not be expanded yet, or its expansion may be damaged. Only its own sequences matter here.
+ModelExpanded Expand(std::span<const uint8_t> compact, const char16_t* name, const ModelFindAnimation& findAnimation,
+                     bool hasShape)
+{
+    if (!MdlIsModelType(RiffGetFileType(compact)))
+        return {};
+    return FileBloater(compact, name, findAnimation).Run(hasShape);
+}
+
+// One that arrived lately may not be expanded yet, or its expansion may be damaged. Only its own sequences matter here:
+// a shape may take seconds, for each model anew.
 ModelAnimationFile FindAnimation(const std::u16string& name)
 {
     const FileId file = FileNameToId(name.c_str());
     if (file == FILE_ID_NONE)
         return {};
     ModelAnimationFile found = {ReadStream(file, MDL_STREAM_BLOATED_MODEL), ReadStream(file, MDL_STREAM_COMPACT)};
-    if (!found.compact.empty() && !MdlHasWholeSkeleton(found.expanded))
-        found.expanded = ModelExpand(found.compact, name.c_str(), {}).model;
+    if (!found.compact.empty() && !MdlIsSkeletonWhole(found.expanded))
+        found.expanded = Expand(found.compact, name.c_str(), {}, false).model;
     return found;
 }
 }
@@ -261,9 +271,7 @@ ModelAnimationFile FindAnimation(const std::u16string& name)
 ModelExpanded ModelExpand(std::span<const uint8_t> compact, const char16_t* name,
                           const ModelFindAnimation& findAnimation)
 {
-    if (!MdlIsModelType(RiffGetFileType(compact)))
-        return {};
-    return FileBloater(compact, name, findAnimation).Run();
+    return Expand(compact, name, findAnimation, true);
 }
 
 // What waits for the second call.

@@ -11,7 +11,7 @@ namespace
 constexpr uint32_t REFERENCES_VERSION = 1;
 constexpr size_t MOST_EVENTS = 0xFF;                          // sequences name theirs by bytes
 constexpr size_t MOST_SEEN = 2 * MDL_ANIMATION_FILES_MAX;     // files that are looked for, also in vain
-constexpr size_t MOST_BYTES = 32 << 20;                       // of the files together: each model loads them all
+constexpr size_t MOST_BYTES = 32 << 20;                       // of these together: each model loads them all
 
 uint32_t IdOf(const MdlFileSequence& sequence)
 {
@@ -48,13 +48,14 @@ public:
     {
         for (const std::u16string& name : ReadReferences(references))
         {
-            if (m_seen.size() > MOST_SEEN)
+            if (m_seen.size() > MOST_SEEN || m_bytes > MOST_BYTES)
                 return;
             const std::u16string path = MdlResolveName(name.c_str(), m_modelName);
             if (std::ranges::find(m_seen, path) != m_seen.end())
                 continue;
             m_seen.push_back(path);
             const ModelAnimationFile file = m_find(path);
+            m_bytes += file.compact.size() + file.expanded.size();
             if (file.expanded.empty())
                 LogMissing(path);
             if (const char* fault = Take(file.expanded))
@@ -82,7 +83,7 @@ private:
     // Null when it went well.
     const char* Take(std::span<const uint8_t> expanded)
     {
-        if (taken.size() == MDL_ANIMATION_FILES_MAX || (m_bytes += expanded.size()) > MOST_BYTES)
+        if (taken.size() == MDL_ANIMATION_FILES_MAX || m_bytes > MOST_BYTES)
             return "too many anim files";
         const MdlSkeletonSections file = MdlSplitSkeleton(MdlChunks(expanded).Get(MDL_SKELETON));
         if (file.result != MDL_LOADED)

@@ -205,8 +205,8 @@ enum MdlLoadParts : uint32_t
 // Records of what can't be loaded are empty. The others are null unless they were asked for.
 MdlFileRecords ModelFileLoad(const FileRef& file, uint32_t parts = MDL_LOAD_BOTH);
 
-// Whether an expanded file has sequences that can be read. Any thread may ask.
-bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes);
+// Whether an expanded file is one, and its skeleton can be read if it has any. Any thread may ask.
+bool MdlIsSkeletonWhole(std::span<const uint8_t> bytes);
 
 // Whether nothing in an expanded file would be refused. Any thread may ask.
 bool MdlIsWholeFile(std::span<const uint8_t> bytes);

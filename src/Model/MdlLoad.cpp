@@ -65,11 +65,23 @@ LoadedSkeleton ReadSkeleton(MdlChunks& file)
     return loaded;
 }
 
+LoadedSkeleton ReadSkeletonOfFile(std::span<const uint8_t> bytes)
+{
+    MdlChunks chunks(bytes);
+    if (MdlIsModelType(RiffGetFileType(bytes)) && chunks.IsOpen())
+        return ReadSkeleton(chunks);
+    LoadedSkeleton none;
+    none.result = MDL_CUT_OFF;
+    return none;
+}
+
 FileCache::Motion ReadMotion(const std::u16string& name, std::shared_ptr<const MdlMotion>& motion)
 {
-    const FileContent file{Owned<HFile>(ModelFileRebloat(name.c_str()))};
-    MdlChunks chunks(file.Bytes());
-    const LoadedSkeleton loaded = ReadSkeleton(chunks);
+    const auto read = [&name]
+    { return ReadSkeletonOfFile(FileContent(Owned<HFile>(ModelFileRebloat(name.c_str()))).Bytes()); };
+    LoadedSkeleton loaded = read();
+    if (loaded.result != MDL_LOADED && MdlExpandFile(FileNameToId(name.c_str())))     // as for models: see LoadFile
+        loaded = read();
     if (loaded.result == MDL_LOADED && !loaded.content->sequences.empty())
         motion = loaded.content->motions.front();
     return {motion, loaded.content->identity};
@@ -92,9 +104,7 @@ std::shared_ptr<const MdlMotion> LoadMotion(const std::u16string& name, const Md
         motion = known->second.motion.lock();
         return fits(known->second) ? motion : nullptr;
     }
-    FileCache::Motion read = ReadMotion(name, motion);
-    if (!fits(read) && MdlExpandFile(FileNameToId(name.c_str())))     // as for models: see LoadFile
-        read = ReadMotion(name, motion = nullptr);
+    const FileCache::Motion read = ReadMotion(name, motion);
     if (!fits(read))
         return nullptr;
     motions[name] = read;
@@ -245,13 +255,9 @@ bool MdlReadFile(std::span<const uint8_t> bytes, const FileRef& file, MdlSkeleto
     return isWhole;
 }
 
-bool MdlHasWholeSkeleton(std::span<const uint8_t> bytes)
+bool MdlIsSkeletonWhole(std::span<const uint8_t> bytes)
 {
-    if (!MdlIsModelType(RiffGetFileType(bytes)))
-        return false;
-    MdlChunks chunks(bytes);
-    const LoadedSkeleton loaded = ReadSkeleton(chunks);
-    return loaded.result == MDL_LOADED && !loaded.content->sequences.empty();
+    return ReadSkeletonOfFile(bytes).result == MDL_LOADED;
 }
 
 bool MdlIsWholeFile(std::span<const uint8_t> bytes)

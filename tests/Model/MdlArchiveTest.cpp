@@ -111,6 +111,10 @@ TEST_F(MdlArchive, DamagedAnimationFilesAreExpandedAnew)
         EXPECT_EQ(content.motions.size(), 2u) << moment;
         ModelDataFlush();
     }
+
+    // One that holds nothing is as whole as it gets: each model that names it would expand it anew, for nothing.
+    Write(ANIMATION, MDL_STREAM_BLOATED_MODEL, ChunkedFile().Save());
+    EXPECT_EQ(ModelFileLoad(FIRST).skeleton->content->sequences.size(), 1u);
 }
 
 TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
