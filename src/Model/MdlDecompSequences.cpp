@@ -18,6 +18,17 @@ uint32_t IdOf(const MdlFileSequence& sequence)
     return sequence.id;
 }
 
+// A file has hundreds of names, one for each stream, and would be read and expanded for each.
+std::u16string WithoutStream(const std::u16string& name)
+{
+    const FileId file = FileNameToId(name.c_str());
+    if (file == FILE_ID_NONE)
+        return name;
+    char16_t own[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(file, own);
+    return own;
+}
+
 // None when the chunk is damaged.
 std::vector<std::u16string> ReadReferences(std::span<const uint8_t> chunk)
 {
@@ -31,6 +42,7 @@ std::vector<std::u16string> ReadReferences(std::span<const uint8_t> chunk)
             name += static_cast<char16_t>(letter);
         if (in.HasFailed())
             return {};
+        name = WithoutStream(name);
     }
     return names;
 }

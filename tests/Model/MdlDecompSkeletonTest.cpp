@@ -250,6 +250,27 @@ TEST(MdlDecompSkeleton, NotEveryFileOfAnEndlessListIsLookedFor)
     EXPECT_LT(asked, 1000u);
 }
 
+TEST(MdlDecompSkeleton, AnimationFilesAreReadOnceWhicheverStreamTheirNamesTell)
+{
+    std::vector<std::u16string> names;
+    for (const uint8_t stream : {0, 2, 5})
+    {
+        char16_t name[FILE_ID_NAME_SIZE];
+        FileIdToName(FileId{420001}, stream, name);
+        names.push_back(name);
+    }
+    std::vector<std::u16string> asked;
+    const auto find = [&](const std::u16string& name)
+    {
+        asked.push_back(name);
+        return ModelAnimationFile();
+    };
+    MdlBloatedSkeleton skeleton;
+    ASSERT_TRUE(ModelBloatSkeleton(CompactSkeleton().Chunk(), References({names[2], names[1], names[0]}), MODEL, find,
+                                   skeleton));
+    EXPECT_EQ(asked, std::vector{names[0]});
+}
+
 TEST(MdlDecompSkeleton, AnimationFilesAreOnlySoLongTogether)
 {
     const auto find = [](const std::u16string& name)
