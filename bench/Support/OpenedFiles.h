@@ -25,10 +25,10 @@ inline std::set<FileStream> TakeOpenedFiles()
 }
 
 bool OpenReal(ExeArchiveFile*, FileId, uint8_t, uint32_t,
-              bool*) asm("__real__Z11ExeFileOpenP14ExeArchiveFile6FileIdhjPb");
+              ExeFileStream**) asm("__real__Z11ExeFileOpenP14ExeArchiveFile6FileIdhjPP13ExeFileStream");
 bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access,
-               bool* open) asm("__wrap__Z11ExeFileOpenP14ExeArchiveFile6FileIdhjPb");
-bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, bool* open)
+               ExeFileStream** open) asm("__wrap__Z11ExeFileOpenP14ExeArchiveFile6FileIdhjPP13ExeFileStream");
+bool OpenNoted(ExeArchiveFile* archive, FileId file, uint8_t stream, uint32_t access, ExeFileStream** open)
 {
     const bool isThere = OpenReal(archive, file, stream, access, open);
     if (isThere && (access & ~EXE_FILE_NOW) == EXE_FILE_READ)
