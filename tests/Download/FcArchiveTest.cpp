@@ -506,7 +506,7 @@ TEST_F(FcArchive, ExpandsFilesBeforeTheirIdsLeadToThem)
         EXPECT_EQ(Read(BASE), split);
         EXPECT_EQ(Read(BASE, 1), (Content{'s', 'e', 'c', 'o', 'n', 'd'}));
         EXPECT_EQ(Read(OTHER), never);
-        EXPECT_EQ(Read(OTHER, 1), NONE);
+        EXPECT_EQ(Read(OTHER, 1), (Content{'h', 'a', 'l', 'f'})) << "who opens it would have to make that anew";
         EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
         FcDropContent(backend, BASE);
         FcDropContent(backend, OTHER);

@@ -218,12 +218,12 @@ FcStep FcJob::Place(const FcHow& how)
         phase = FcPhase::EXPANDING;
         return FcStep::AGAIN;
     }
-    if (!expanded.isWhole)
+    // The same content again: what servers have is no better, and the file stays as it came, with the streams that could be
+    // made of it. Without these, the game would try all of it anew when it opens the file.
+    if (!expanded.isWhole && std::exchange(m_refused, m_content.check) != m_content.check)
     {
         FcDropContent(backend, made);
-        if (std::exchange(m_refused, m_content.check) != m_content.check)
-            return Damaged("expansion failed");
-        // The same content again: what servers have is no better, and the file stays as it came.
+        return Damaged("expansion failed");
     }
     const std::span<const uint8_t> body =
         expanded.isWhole && !expanded.body.IsEmpty() ? std::span<const uint8_t>(expanded.body) : m_content.body;
