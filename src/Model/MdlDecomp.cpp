@@ -52,6 +52,10 @@ private:
     Owned<HRiff> m_file;
 };
 
+// The chunk of an expanded file with its shape: empty when it has none, as of a compact one that was damaged.
+using KnownShape = std::optional<std::span<const uint8_t>>;
+constexpr KnownShape NO_SHAPE = std::span<const uint8_t>();
+
 class FileBloater
 {
 public:
@@ -61,12 +65,11 @@ public:
     {
     }
 
-    ModelExpanded Run(bool hasShape)
+    ModelExpanded Run(KnownShape shape)
     {
         if (!m_compact.IsOpen())
             return {};
-        if (hasShape)
-            BloatGeometry();
+        BloatGeometry(shape);
         BloatSkeleton();
         for (const auto& [from, to] :
              std::initializer_list<std::pair<MdlChunk, MdlChunk>>{{MDL_COMPACT_TEXTURES, MDL_TEXTURES},
@@ -103,12 +106,16 @@ private:
     }
 
     // Collision files tell the flags of both chunks.
-    void BloatGeometry()
+    void BloatGeometry(KnownShape known)
     {
         const std::span<const uint8_t> compact = m_compact.Get(MDL_COMPACT_GEOMETRY);
         if (compact.size() < SHORTEST_CHUNK)
             return;
         m_fileFlags = WordAt(compact, offsetof(MdlGeometryHeader, fileFlags));
+        if (known && !known->empty())
+            m_model.Write(MDL_GEOMETRY, *known);
+        if (known)
+            return;
         std::vector<uint8_t> chunk;
         if (compact.size() <= LONGEST_GEOMETRY && ModelBloatGeometry(compact, chunk))
             m_model.Write(MDL_GEOMETRY, chunk);
@@ -247,11 +254,11 @@ void WritePictures(FileId file, std::span<const uint8_t> picture, std::span<cons
 }
 
 ModelExpanded Expand(std::span<const uint8_t> compact, const char16_t* name, const ModelFindAnimation& findAnimation,
-                     bool hasShape)
+                     KnownShape shape)
 {
     if (!MdlIsModelType(RiffGetFileType(compact)))
         return {};
-    return FileBloater(compact, name, findAnimation).Run(hasShape);
+    return FileBloater(compact, name, findAnimation).Run(shape);
 }
 
 // One that arrived lately may not be expanded yet, or its expansion may be damaged. Only its own sequences matter here:
@@ -263,15 +270,23 @@ ModelAnimationFile FindAnimation(const std::u16string& name)
         return {};
     ModelAnimationFile found = {ReadStream(file, MDL_STREAM_BLOATED_MODEL), ReadStream(file, MDL_STREAM_COMPACT)};
     if (!found.compact.empty() && !MdlIsSkeletonWhole(found.expanded))
-        found.expanded = Expand(found.compact, name.c_str(), {}, false).model;
+        found.expanded = Expand(found.compact, name.c_str(), {}, NO_SHAPE).model;
     return found;
+}
+
+// A whole expansion is made anew when the model's animation files have changed. Its shape, which may take seconds, stays.
+KnownShape FindShape(std::span<const uint8_t> expanded)
+{
+    if (!MdlIsModelType(RiffGetFileType(expanded)) || !MdlChunks(expanded).IsOpen() || !MdlIsWholeFile(expanded))
+        return std::nullopt;
+    return MdlChunks(expanded).Get(MDL_GEOMETRY);
 }
 }
 
 ModelExpanded ModelExpand(std::span<const uint8_t> compact, const char16_t* name,
                           const ModelFindAnimation& findAnimation)
 {
-    return Expand(compact, name, findAnimation, true);
+    return Expand(compact, name, findAnimation, std::nullopt);
 }
 
 // What waits for the second call.
@@ -291,11 +306,14 @@ bool ModelBloatFile(FileId file, std::span<const uint8_t> compact, std::shared_p
         return waiting->isWhole;
     }
 
+    if (!MdlIsModelType(RiffGetFileType(compact)))
+        return true;     // it stays as it is
+    if (!MdlChunks(compact).IsOpen())
+        return false;
     char16_t name[FILE_ID_NAME_SIZE];
     FileIdToNameNoStream(file, name);
-    ModelExpanded expanded = ModelExpand(compact, name, FindAnimation);
-    if (expanded.model.empty())
-        return !MdlIsModelType(RiffGetFileType(compact));     // what is no model stays as it is
+    const std::vector<uint8_t> before = ReadStream(file, MDL_STREAM_BLOATED_MODEL);
+    ModelExpanded expanded = Expand(compact, name, FindAnimation, FindShape(before));
     if (!WriteStream(file, MDL_STREAM_BLOATED_MODEL, expanded.model) ||
         !WriteStream(file, MDL_STREAM_COLLISION, expanded.collision))
         return true;

@@ -117,6 +117,23 @@ TEST_F(MdlArchive, DamagedAnimationFilesAreExpandedAnew)
     EXPECT_EQ(ModelFileLoad(FIRST).skeleton->content->sequences.size(), 1u);
 }
 
+// To make it may take seconds, for each model that names the file.
+TEST_F(MdlArchive, ShapesStayWhenAnimationFilesChange)
+{
+    char16_t name[FILE_ID_NAME_SIZE];
+    FileIdToNameNoStream(SECOND, name);
+    ChunkedFile compact, expanded{SkeletonFile{}};
+    compact.Add(MDL_COMPACT_SKELETON, CompactSkeleton().Chunk());
+    compact.Add(MDL_COMPACT_GEOMETRY, Bytes(100));     // nothing would come of it
+    compact.Add(MDL_COMPACT_TEXTURES, References({u"skin"}));
+    expanded.Add(MDL_ANIMATION_FILES, NamesChunk({name}));
+    Write(FIRST, MDL_STREAM_COMPACT, compact.Save());
+    Write(FIRST, MDL_STREAM_BLOATED_MODEL, expanded.Save());
+    const MdlFileRecords model = ModelFileLoad(FIRST);
+    EXPECT_EQ(model.skeleton->content->motions.size(), 1u);
+    EXPECT_EQ(model.geometry->content->geosets.size(), 1u);
+}
+
 TEST_F(MdlArchive, PreloadedModelsStayInTheCache)
 {
     Write(FIRST, MDL_STREAM_BLOATED_MODEL, Box());
