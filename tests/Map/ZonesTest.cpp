@@ -186,6 +186,19 @@ TEST_F(Zones, OfferSoManyKindsInOnePlace)
     }
 }
 
+// A forest over all of the largest map held up the way into it, each time.
+TEST_F(Zones, TellOfSoManyPlants)
+{
+    const OwnedZones zones = Import({.plants = {Plant{20}}, .zones = {Square({-1000, -1000, 1000, 1000})}});
+    ASSERT_TRUE(zones);
+    for (const auto& [before, tells] : {std::pair(size_t{1 << 19} - 1, true), {size_t{1 << 19}, false}})
+    {
+        std::vector<ZnPlacementRecord> plants(before);
+        ZnEnumPlacements(*zones, 1, true, plants);
+        EXPECT_EQ(plants.size() > before, tells);
+    }
+}
+
 TEST_F(Zones, GrowTheSameForEverybody)
 {
     const OwnedZones zones = Import({.plants = {{.radius = 80, .gap = 60, .density = 0.8f, .noise = ZONE_NOISE_LIGHT},

@@ -85,6 +85,9 @@ void ZnEnumPlacements(ZoneSet& zones, uint32_t level, bool onlySolid, std::vecto
     const auto clear = [](ZoneCell& cell, int32_t, int32_t) { cell = {}; };
     const auto keep = [](ZoneCell&, int32_t, int32_t) {};
 
+    // Our woods have thousands; but a file may cover the largest map with five million, which took 20 seconds to expand.
+    constexpr size_t MOST_PLANTS = 1 << 19;
+
     // Tile by tile, each with the cells around it on the levels above. So some of these grow again.
     std::vector<ToldCells> told;
     for (const ZoneLevel& at : levels)
@@ -92,7 +95,7 @@ void ZnEnumPlacements(ZoneSet& zones, uint32_t level, bool onlySolid, std::vecto
     const PartitionRange& all = levels[level].bounds;
     const int32_t side = 2 * ZN_REACH[level];
     for (int32_t y = all.y0; y < all.y1; y += side)
-        for (int32_t x = all.x0; x < all.x1; x += side)
+        for (int32_t x = all.x0; x < all.x1 && plants.size() < MOST_PLANTS; x += side)
         {
             std::array<PartitionRange, ZN_LEVELS> windows;
             windows[level] = {x, y, std::min(x + side, all.x1), std::min(y + side, all.y1)};
