@@ -344,3 +344,9 @@ uint32_t ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& directi
             return mesh + 1;
     return 0;
 }
+
+uint32_t ModelGetCollisionSize(HModel model)
+{
+    const MdlInstance* instance = MdlGetInstance(model);
+    return instance ? instance->geometry->content->collisionSize : 0;
+}

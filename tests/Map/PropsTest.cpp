@@ -1,6 +1,7 @@
 #include "../../tools/Support/MapWriter.h"
 #include "Core/TestDevice.h"
 #include "Engine/Props/PropsInt.h"
+#include "Model/ModelFile.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -304,6 +305,25 @@ TEST_F(Props, AreMetWhereTheyStand)
     Frame(*set, {900'000, 0, 0}, {900'000, 1, 0});
     distance = 2000;
     EXPECT_FALSE(PropsTestModelRay(*set, 0, {0, -500, -20}, north, distance));
+}
+
+// Each click looks through them: with the worst file, that took seconds.
+TEST_F(Props, CountTheirCollisionMeshesAsDrawn)
+{
+    constexpr uint32_t TRIANGLES = 300'000;
+    GeometryFile geometry;
+    geometry.header.collisionCount = 1;
+    geometry.collision = BytesOf(MdlFileMesh{3 * TRIANGLES, 3});
+    Append(geometry.collision, Bytes(6 * TRIANGLES));
+    Append(geometry.collision, BytesOf(Vec3{}, Vec3{}, Vec3{}));
+    m_root.Write("house.mdl", ChunkedFile(SkeletonFile(), geometry).Save());
+    FullProps file;
+    file.Add({0, 600, 0});
+    file.Add({0, 300, 0});
+    const OwnedProps set = file.Import();
+    Frame(*set, {0, 0, -50}, {0, 100, -50});
+    PropsUpdate(*set, {0, 0, -50}, {0, 100, -50}, 10000);
+    EXPECT_EQ(set->seen[MAP_VIEW_EYE], std::vector{&set->props[1]});
 }
 
 // Else the same colour would change nothing when it comes again.

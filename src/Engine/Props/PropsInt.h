@@ -36,7 +36,7 @@ struct Prop
     uint32_t frame = 0;                        // of the map, in which it moved last
     uint32_t pass = 0;                         // of PropSet, in which the eye saw it last
     size_t firstDrawn = 0, drawnCount = 0;     // in PropSet::drawn, for that pass
-    uint32_t triangles = 0;                    // as it was drawn last
+    uint32_t triangles = 0;                    // as it was drawn last, and for rays
 
     MapFade fade;
 };

@@ -166,6 +166,12 @@ void UpdateOpacity(const PropSet& set, Prop& prop, float seconds)
 
 // --- The two views ---
 
+// A click looks through the collision meshes of all that is seen.
+uint32_t CountTriangles(const Prop& prop, std::span<const HGrModel> drawn)
+{
+    return GrModelsCountTriangles(drawn) + ModelGetCollisionSize(prop.model.get());
+}
+
 void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrModel>& models,
                   std::vector<HGrModel>* mirrors)
 {
@@ -182,7 +188,7 @@ void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrMo
         UpdateOpacity(set, *prop, seconds);
 
         const std::span<const HGrModel> drawn = set.DrawnOf(*prop);
-        prop->triangles = GrModelsCountTriangles(drawn);
+        prop->triangles = CountTriangles(*prop, drawn);
         models.insert(models.end(), drawn.begin(), drawn.end());
         if (mirrors && prop->flags & MAP_PROP_MIRRORS_SCREEN)
             mirrors->insert(mirrors->end(), drawn.begin(), drawn.end());
@@ -197,7 +203,7 @@ void RenderForWater(PropSet& set, float seconds, uint32_t frame, std::vector<HGr
         const float moves = StartFrame(set, *prop, frame, seconds);
         const size_t before = models.size();
         ModelAnimate(prop->model.get(), &models, moves, MODEL_ANIMATE_SAME_DETAIL);
-        prop->triangles = GrModelsCountTriangles(std::span(models).subspan(before));
+        prop->triangles = CountTriangles(*prop, std::span(models).subspan(before));
     }
 }
 
