@@ -218,6 +218,29 @@ TEST(GrCloud, ManyCloudsHaveNoMoreParticlesThanCanBeDrawn)
     EXPECT_EQ(fill(), particles) << "what is gone leaves its room to others";
 }
 
+// They take as long to make: a model of theirs alone held up each picture for seconds.
+TEST(GrCloud, ParticlesThatVanishAtOnceTakeRoomFromOthers)
+{
+    const TestDevice device;
+    TestCloud last({.lifetime = {1, 1}});
+    GrCloudAddEmitter(last.cloud.get(), PointEmitter(1e-5f));
+    {
+        std::vector<std::unique_ptr<TestCloud>> clouds;
+        for (size_t i = 0; i < 5; ++i)
+        {
+            TestCloud& cloud = *clouds.emplace_back(std::make_unique<TestCloud>(GrCloudDesc{.lifetime = {1, 1}}));
+            GrEmitterDesc emitter = PointEmitter(1e-9f);
+            emitter.velocity = {0, 0, -1e12f};
+            GrCloudAddEmitter(cloud.cloud.get(), emitter);
+            const GrCloudPlane below[] = {{{0, 0, 1, 1}, GrCloudResponse::VANISH, 0}};
+            GrCloudSetPlanes(cloud.cloud.get(), below);
+            EXPECT_FALSE(cloud.Update(0.1f));
+        }
+        EXPECT_FALSE(last.Update(0.1f));
+    }
+    EXPECT_TRUE(last.Update(0.1f));
+}
+
 TEST(GrCloud, TakesWhatFilesMayHold)
 {
     const TestDevice device;

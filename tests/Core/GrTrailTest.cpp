@@ -179,3 +179,19 @@ TEST(GrStreak, StaysWithinItsRingWhateverComes)
     GrStreakUpdate(set.get(), 1, 100, {still, {}, still, {}});
     EXPECT_EQ(DrawEffect(set.get()).vertices.size(), before);
 }
+
+// With as many samples as it asks for, most of them would be made only to be dropped.
+TEST(GrStreak, FindsLittleRoomAndIsAsLongAllTheSame)
+{
+    const TestDevice device;
+    std::vector<Owned<HGrStreak>> sets;
+    for (int i = 0; i < 6; ++i)
+        GrStreakAdd(sets.emplace_back(GrStreakCreate(0)).get(), {.duration = 1, .interval = 1 / 30'000.0f});
+    constexpr float SPEED = 10, STEP = 0.1f, LAST = 3;
+    for (float time = 0; time < LAST; time += STEP)
+        GrStreakUpdate(sets.back().get(), 0, STEP, {{SPEED * time, 0, 0}, {}, {SPEED * time, 1, 0}, {}});
+    const DrawnEffect drawn = DrawEffect(sets.back().get());
+    ASSERT_TRUE(drawn.IsSound());
+    EXPECT_LT(drawn.vertices.size(), 20u);
+    EXPECT_GT(drawn.vertices.back().position.x - drawn.vertices.front().position.x, SPEED / 2);
+}

@@ -147,7 +147,7 @@ public:
 
     GrFvf GetVertexFormat() const override { return GR_EFFECT_FORMAT; }
     uint32_t GetIndexCount() const override { return DrawsSquares() ? ParticleCount() * 6 : 0; }
-    uint32_t GetVertexCount() const override { return ParticleCount() * (DrawsSquares() ? 4 : 3); }
+    uint32_t GetVertexCount() const override { return VerticesOf(ParticleCount()); }
     void OutputVertices(DdiDynamicOutput& output, const GrMatrix& view) override;
 
     int32_t AddEmitter(const GrEmitterDesc& desc);
@@ -164,11 +164,12 @@ public:
 
 private:
     uint32_t ParticleCount() const { return static_cast<uint32_t>(m_particles.Count()); }
+    uint32_t VerticesOf(uint32_t particles) const { return particles * (DrawsSquares() ? 4 : 3); }
     bool DrawsSquares() const { return m_desc.flags & GR_CLOUD_SQUARES; }
 
     bool StepParticle(Particle& particle, float seconds) const;
     void Advance(size_t from, float seconds, GrBox& box);
-    void Emit(Emitter& emitter, float seconds, GrBox& box);
+    uint32_t Emit(Emitter& emitter, float seconds, GrBox& box);
     Particle MakeParticle(const Emitter& emitter, const Path& path, float place, float seconds,
                           const Surface& surface) const;
 
@@ -273,11 +274,14 @@ bool CIGrCloud::Update(float seconds, std::span<const uint32_t> emits)
         GrBox box;
         Advance(0, seconds, box);
         m_share.Set(GetVertexCount());
+
+        // Those that vanish at once take as long to make, so they count until the next update.
+        uint32_t vanished = 0;
         for (size_t i = std::min(emits.size(), m_emitters.Count()); i-- > 0;)
             if (emits[i])
             {
-                Emit(m_emitters[i], seconds, box);
-                m_share.Set(GetVertexCount());
+                vanished += Emit(m_emitters[i], seconds, box);
+                m_share.Set(VerticesOf(ParticleCount() + vanished));
             }
         const float room = 1.5f * m_desc.size;
         SetBound(box.min - Vec3{room, room, room}, box.max + Vec3{room, room, room});
@@ -394,12 +398,13 @@ Particle CIGrCloud::MakeParticle(const Emitter& emitter, const Path& path, float
     return particle;
 }
 
-void CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
+// Answers how many particles have vanished already.
+uint32_t CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
 {
     const float interval = emitter.desc.interval;
     emitter.time += seconds;
     if (emitter.time < interval)
-        return;
+        return 0;
 
     const Vec3 position = GrMatrixGetTranslation(emitter.transform);
     const Vec3 velocity = (position - emitter.previousPosition) / seconds;
@@ -409,11 +414,13 @@ void CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
     // Particles that would be gone already are left out. The first one is as old as the time beyond one interval.
     if (const float late = emitter.time - interval - m_desc.lifetime.max; late > 0)
         emitter.time -= late + (interval - std::fmod(late, interval));
-    const size_t most = std::min(MOST_PARTICLES, m_particles.Count() + GrEffectShare::Left() / 4);
-    for (size_t count = 0; emitter.time >= interval; ++count)
+    const uint32_t before = ParticleCount();
+    const uint32_t most = std::min(static_cast<uint32_t>(MOST_PARTICLES) - before, GrEffectShare::Left() / 4);
+    uint32_t made = 0;
+    for (; emitter.time >= interval; ++made)
     {
         // An interval may be too short for as many particles as it asks for.
-        if (count == MOST_PARTICLES || m_particles.Count() >= most)
+        if (made == most)
         {
             emitter.time = 0;
             break;
@@ -425,6 +432,7 @@ void CIGrCloud::Emit(Emitter& emitter, float seconds, GrBox& box)
     }
     emitter.previousPosition = position;
     emitter.previousVelocity = velocity;
+    return before + made - ParticleCount();
 }
 
 float CIGrCloud::RemainingLife() const

@@ -210,10 +210,14 @@ int32_t CIGrStreakSet::Add(const GrStreakDesc& desc)
         GrEffectRefuse("a streak has no duration or interval, or too many samples");
         return -1;
     }
-    const size_t capacity = std::min<size_t>(static_cast<size_t>(samples), GrEffectShare::Left() / 2) + SPARE;
-    m_capacity += capacity;
+
+    // One that finds less room has fewer samples, each of which stands for a longer time.
+    const size_t room = std::max<size_t>(std::min<size_t>(static_cast<size_t>(samples), GrEffectShare::Left() / 2), 1);
+    GrStreakDesc fitting = desc;
+    fitting.interval = std::max(desc.interval, desc.duration / static_cast<float>(room));
+    m_capacity += room + SPARE;
     m_share.Set(static_cast<uint32_t>(2 * m_capacity));
-    m_streaks.Add(desc, capacity);
+    m_streaks.Add(fitting, room + SPARE);
     return static_cast<int32_t>(m_streaks.Count() - 1);
 }
 
