@@ -25,7 +25,34 @@ constexpr uint32_t CATEGORY_COMBINED = 1;
 
 uint32_t s_instances = 0;
 uint32_t s_attached = 0;     // of them, by movements
+
+// Bones, and all that is drawn or draws. Maps have up to 65,535 things, and movements bring others anew in each frame.
+constexpr uint32_t MOST_PIECES = 1 << 20, MOST_ATTACHED_PIECES = 1 << 18;
+uint32_t s_pieces = 0;
+uint32_t s_attachedPieces = 0;
 bool s_holdsCache = false;
+
+uint32_t CountPieces(const MdlInstance& instance)
+{
+    constexpr size_t TABLES = 16;     // of what has particles, which take as much room as so many others
+    const MdlGeometryContent& geometry = *instance.geometry->content;
+    return static_cast<uint32_t>(instance.skeleton->content->motions.front()->bones.size() +
+                                 instance.geometry->parts->materials.size() + geometry.sources.size() +
+                                 geometry.lightningSources.size() + geometry.lightningTargets.size() +
+                                 geometry.streaks.size() + TABLES * geometry.emitters.size());
+}
+
+// False when there are enough.
+bool TakePieces(MdlInstance& instance, uint32_t count)
+{
+    const bool isAttached = !instance.attachedBy.empty();
+    uint32_t& taken = isAttached ? s_attachedPieces : s_pieces;
+    taken -= std::exchange(instance.pieces, 0);
+    if (count > (isAttached ? MOST_ATTACHED_PIECES : MOST_PIECES) - taken)
+        return false;
+    taken += instance.pieces = count;
+    return true;
+}
 
 void MakePrism(MdlInstance& instance)
 {
@@ -47,6 +74,7 @@ void ClearBuilt(MdlInstance& instance)
     instance.lights.clear();
     instance.lightning.clear();
     instance.streaks.clear();
+    TakePieces(instance, 0);
 }
 
 void SetContentFlags(MdlInstance& instance)
@@ -231,6 +259,8 @@ void MdlBuild(MdlInstance& instance)
                      FileShownName(instance.skeleton->File()).Text());
         return MakePrism(instance);
     }
+    if (!TakePieces(instance, CountPieces(instance)))
+        return MakePrism(instance);
 
     instance.Set(MDL_IS_LOADED, true);
     instance.reach = parts.reach;

@@ -141,6 +141,7 @@ struct MdlInstance final : HandleObject
     Vec3 rowZ = {0, 0, -1};
     float scale = 1;
 
+    uint32_t pieces = 0;     // that were made for it; there is an end for all instances together
     Owned<HGrModel> model;
     Owned<HGrModel> secondModel;     // of a diagnostic display
     Owned<HGrModel> depthModel;      // while it is faded: drawn first, so that nobody sees what lies within

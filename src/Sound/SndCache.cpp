@@ -13,12 +13,16 @@ constexpr uint32_t MB = 1 << 20;
 // Those without content take no part of the budget: servers may name files without end that nobody has.
 constexpr size_t MOST_ENTRIES = 4096;
 
+// Whatever else the game needs is read behind them.
+constexpr uint32_t MOST_READ_AT_ONCE = 4;
+
 struct State
 {
     Hash<CSndCacheImp, &CSndCacheImp::byName, &CSndCacheImp::name, HashByTextIW> entries;
     List<CSndCacheImp, &CSndCacheImp::inLoading> loading;
     List<CSndCacheImp, &CSndCacheImp::inIdle> idle;     // without sounds, the longest so first
     BlockPool<CSndCacheImp> pool;
+    uint32_t reading = 0;                // files
     std::atomic<uint32_t> bytes = 0;     // the decode thread looks at it
     uint32_t budget = 64 * MB;
 };
@@ -64,6 +68,7 @@ void Destroy(CSndCacheImp& entry)
     if (!ED_CHECK(entry.sounds.IsEmpty()))
         return;
     ReturnBytes(entry, entry.bytes);
+    s_state->reading -= entry.file != nullptr;
     if (entry.filter)
         SndFilterRelease(entry.filter);
     s_state->pool.Delete(&entry);
@@ -112,7 +117,9 @@ void ReadScript(CSndCacheImp& entry, const FileContent& content)
 void Read(CSndCacheImp& entry)
 {
     auto content = std::make_shared<const FileContent>(std::move(entry.file));
-    entry.isUsable = !content->Bytes().empty() && content->Bytes().size() + s_state->bytes <= SND_MOST_BYTES;
+    --s_state->reading;
+    entry.isUsable = !content->Bytes().empty() &&
+                     content->Bytes().size() + s_state->bytes + SndThreadGetDecodingBytes() <= SND_MOST_BYTES;
     if (!entry.isUsable)
         return;
     if (RiffGetFileType(content->Bytes()) == SND_SCRIPT_FILE)
@@ -138,8 +145,13 @@ bool Load(CSndCacheImp& entry)
         return true;
     if (!entry.decode)
     {
+        if (!entry.file && s_state->reading >= MOST_READ_AT_ONCE)
+            return false;
         if (!entry.file)
+        {
             entry.file.reset(FileOpen(entry.name, FILE_ACCESS_READ));
+            s_state->reading += entry.file != nullptr;
+        }
         if (!entry.file)
         {
             LogPrint(LOG_FAILURE, "Sound '%S' not found", FileShownName(entry.name).Text());

@@ -407,6 +407,7 @@ bool SndThreadStart();     // false: there is no sound
 void SndThreadStop();      // also when it doesn't run
 void SndThreadReap();      // frees finished work
 uint32_t SndThreadGetPendingDecodes();
+size_t SndThreadGetDecodingBytes();
 
 // One round of the thread's work; answers in how many milliseconds it wants the next. Tests that use no thread say so
 // before the system starts, and call it by themselves.

@@ -60,7 +60,7 @@ constinit Lasting<State> s_state;
 constinit ExeLock s_lock{LockRank::SOUND};     // of both lists
 constinit std::atomic<bool> s_isRunning = false;
 constinit std::atomic<uint32_t> s_pendingDecodes = 0;
-constinit std::atomic<size_t> s_decodingBytes = 0;     // that these have made so far
+constinit std::atomic<size_t> s_decodingBytes = 0;     // that these hold: their files, and what they have made so far
 
 void Wake()
 {
@@ -159,14 +159,16 @@ constexpr uint32_t MOST_FRAME_BYTES = 4608;
 class DecodeTask final : public Task
 {
 public:
-    DecodeTask(SndContent content, uint32_t flags) : m_content(std::move(content)), m_flags(flags)
+    DecodeTask(SndContent content, uint32_t flags)
+        : m_content(std::move(content)), m_flags(flags), m_held(m_content->Bytes().size())
     {
         ++s_pendingDecodes;
+        s_decodingBytes += m_held;
     }
     ~DecodeTask() override
     {
         --s_pendingDecodes;
-        s_decodingBytes -= m_made;
+        s_decodingBytes -= m_held;
     }
 
     uint32_t Interval() const override { return 0; }     // the others have their turn between its steps
@@ -205,7 +207,7 @@ private:
         std::span<uint8_t> room(m_output.Data() + size, MOST_FRAME_BYTES);
         const Mp3Result result = Mp3Decode(m_stream, room);
         m_output.Truncate(m_output.Count() - room.size());
-        m_made += m_output.Count() - size;
+        m_held += m_output.Count() - size;
         s_decodingBytes += m_output.Count() - size;
         return result == Mp3Result::FRAME;
     }
@@ -243,7 +245,7 @@ private:
     SndTrim m_trim;
     Mp3Stream m_stream;
     Array<uint8_t> m_output{ArrayStep(OUTPUT_STEP)};
-    size_t m_made = 0;     // bytes, also what was cut since
+    size_t m_held;     // bytes, also what was cut since
 };
 
 // ---- Streams --------------------------------------------------------------------------------------------------------
@@ -494,6 +496,11 @@ void SndThreadReap()
 uint32_t SndThreadGetPendingDecodes()
 {
     return s_pendingDecodes;
+}
+
+size_t SndThreadGetDecodingBytes()
+{
+    return s_decodingBytes;
 }
 
 uint32_t SndThreadPass()

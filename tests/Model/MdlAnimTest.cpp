@@ -383,7 +383,9 @@ TEST_F(MdlAnimTest, BillboardsTurnToTheEye)
     ModelViewPop();
 }
 
-TEST_F(MdlAnimTest, ParticlesOutliveWhatTheyComeFrom)
+namespace
+{
+GeometryFile Torch(uint32_t emitters = 1)
 {
     MdlEmitter emitter = {};
     emitter.bone = -1;
@@ -395,10 +397,18 @@ TEST_F(MdlAnimTest, ParticlesOutliveWhatTheyComeFrom)
     source.interval = 0.01f;
     source.leastWeight = source.mostWeight = 1;
     GeometryFile geometry;
-    geometry.emitters = BytesOf(emitter, source);
+    ByteWriter out(geometry.emitters);
+    out.WriteList(std::vector<MdlEmitter>(emitters, emitter));
+    out.WriteList(std::vector<MdlFileSource>(emitters, source));
     geometry.header.emitterSize = static_cast<uint32_t>(geometry.emitters.size());
-    geometry.header.emitterCount = geometry.header.sourceCount = 1;
-    const Owned<HModel> torch = Create(Save("torch.mdl", Arm(), geometry));
+    geometry.header.emitterCount = geometry.header.sourceCount = emitters;
+    return geometry;
+}
+}
+
+TEST_F(MdlAnimTest, ParticlesOutliveWhatTheyComeFrom)
+{
+    const Owned<HModel> torch = Create(Save("torch.mdl", Arm(), Torch()));
     Animate(torch, 0.004f);
     EXPECT_EQ(ModelRetire(torch.get(), false), 0) << "too short a time for any";
     Animate(torch, 0.5f);
@@ -406,6 +416,21 @@ TEST_F(MdlAnimTest, ParticlesOutliveWhatTheyComeFrom)
     EXPECT_GT(left, 0.5f);
     Animate(torch, left + 0.01f);
     EXPECT_EQ(ModelRetire(torch.get(), true), 0) << "no new ones come";
+}
+
+// A map may have thousands of them.
+TEST_F(MdlAnimTest, ModelsWithManyEffectsDontFillTheMemory)
+{
+    constexpr size_t MANY = 300;
+    const std::u16string file = Save("torch.mdl", Arm(), Torch(MDL_EMITTERS_MAX));
+    const auto hasEffects = [](const Owned<HModel>& model) { return !MdlGetInstance(model.get())->emitters.empty(); };
+    std::vector<Owned<HModel>> torches;
+    for (size_t i = 0; i < MANY; ++i)
+        torches.push_back(Create(file));
+    EXPECT_TRUE(hasEffects(torches[MANY / 10]));
+    EXPECT_FALSE(hasEffects(torches.back()));
+    torches.erase(torches.begin(), torches.begin() + MANY / 10);
+    EXPECT_TRUE(hasEffects(Create(file))) << "what is gone leaves its room to others";
 }
 
 TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)

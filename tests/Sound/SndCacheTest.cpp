@@ -173,6 +173,20 @@ TEST_F(SoundFiles, ArentDecodedWhileOthersTakeTooMuch)
     EXPECT_TRUE(system.Until([] { return SndGetStat(SndStat::CACHE_BYTES) > 0; }));
 }
 
+TEST_F(SoundFiles, CountAlreadyWhileTheyWaitToBeDecoded)
+{
+    constexpr uint32_t LENGTH = 200'000, LEFT = 5 << 20;     // one of some 3 MB fits
+    const std::string large = "AMP" + std::string("\x01\0\0\0\0\0\0\0", 8) + SilentFile(LENGTH);
+    root.Write("one", large);
+    root.Write("other", large);
+    CSndCacheImp others;
+    SndCacheAddOwnBytes(others, SND_MOST_BYTES - LEFT);
+    const Owned<HSound> one(SndPlay(u"C:\\one", SND_LOOP)), other(SndPlay(u"C:\\other", SND_LOOP));
+    EXPECT_TRUE(system.Until([&] { return !SndIsActive(other.get()); }));
+    EXPECT_TRUE(SndIsActive(one.get()));
+    SndCacheReturnOwnBytes(others, SND_MOST_BYTES - LEFT);
+}
+
 TEST_F(SoundFiles, ArentDecodedWhenNobodyHearsThem)
 {
     Write("tone", Wave(RATE / 10, 44));

@@ -16,7 +16,6 @@
 namespace
 {
 constexpr size_t MOST_PARTICLES = GR_EFFECT_MOST_VERTICES / 4 - 1;
-constexpr size_t MOST_RESERVED = 128;     // particles for one emitter, before there are any
 constexpr size_t MOST_TABLE_ENTRIES = 256;
 constexpr uint32_t TURNS = 16;
 constexpr float MOST_SHOWN = 1e6f;     // pictures in a particle's life
@@ -206,12 +205,6 @@ int32_t CIGrCloud::AddEmitter(const GrEmitterDesc& desc)
     Emitter& emitter = m_emitters.Add();
     emitter.desc = desc;
     emitter.time = desc.interval;     // emits at once
-
-    size_t room = m_particles.Count();
-    for (const Emitter& each : m_emitters)
-        room += static_cast<size_t>(
-            std::min(m_desc.lifetime.max / each.desc.interval + 1, static_cast<float>(MOST_RESERVED)));
-    m_particles.Reserve(std::min(room, MOST_PARTICLES));
     return static_cast<int32_t>(m_emitters.Count() - 1);
 }
 
