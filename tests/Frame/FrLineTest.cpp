@@ -18,6 +18,7 @@ public:
         GrFontExtent fit;
         for (const char16_t character : text)
         {
+            ++measured;
             const float width = fit.width + (FrTextIsCjk(character) ? 20.0f : 10.0f);
             if (width > maxWidth)
                 break;
@@ -29,6 +30,8 @@ public:
     {
         return PlainRuler().Measure(m_text.substr(0, count), GR_FONT_ANY_WIDTH).width;
     }
+
+    size_t measured = 0;     // characters
 
 private:
     std::u16string_view m_text;
@@ -161,6 +164,16 @@ TEST(FrLine, MakesAsManyLinesAsThereIsRoomFor)
     EXPECT_EQ(Show(TEXT, 30, 100, FR_TEXT_SINGLE_LINE), u"a b|");
     EXPECT_EQ(Show(TEXT, 0, 100, FR_TEXT_SINGLE_LINE), u"|");
     EXPECT_EQ(Make(std::u16string(5000, u'\n'), {.rect = {0, 0, 100, ENDLESS}}).size(), 1000u);
+}
+
+TEST(FrLine, MeasuresEachLineOnce)
+{
+    const std::u16string text(500, u'\n');
+    PlainRuler ruler;
+    Array<FrTextLine> lines;
+    FrLinesMake(text, {.rect = {0, 0, GR_FONT_ANY_WIDTH, ENDLESS}, .lineHeight = LINE}, ruler, lines);
+    EXPECT_EQ(lines.Count(), text.size());
+    EXPECT_LE(ruler.measured, text.size());
 }
 
 // Pieces of a text in different colours follow each other by their pen.

@@ -147,15 +147,21 @@ void BreakLines(std::u16string_view text, const FrLineBlock& block, const Rect& 
 {
     const bool isValid = RectIsValid(rect);
     const float width = isValid ? rect.x1 - rect.x0 : 0, height = isValid ? rect.y1 - rect.y0 : 0;
+    const bool isSingle = block.flags & FR_TEXT_SINGLE_LINE;
     float indent = block.pen ? block.pen->x : 0;
+    size_t left = 0;     // of the paragraph: lines that measured all that follows would take for ever
     for (size_t slots = CountLineSlots(block, height); slots && !text.empty(); --slots)
     {
-        const FrLineExtent line = block.flags & FR_TEXT_SINGLE_LINE ? LineOfAll(ruler.Measure(text, width - indent))
-                                                                    : FrTextBreakLine(text, width, indent, ruler);
+        if (!left)
+            left = isSingle ? text.size() : std::min(text.find(LINE_FEED), text.size() - 1) + 1;
+        const std::u16string_view paragraph = text.substr(0, left);
+        const FrLineExtent line = isSingle ? LineOfAll(ruler.Measure(paragraph, width - indent))
+                                           : FrTextBreakLine(paragraph, width, indent, ruler);
         lines.Append({text.data(), line.drawn, line.consumed, {0, 0, line.width, 0}});
         if (!line.consumed && (indent <= 0 || width <= 0))
             break;
         text.remove_prefix(line.consumed);
+        left -= line.consumed;
         indent = 0;
     }
 }
