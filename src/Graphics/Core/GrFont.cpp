@@ -57,6 +57,7 @@ struct Range
     TimeMs lastUse = 0;
     Array<uint8_t> data;
     FntGlyphTable glyphs;
+    FntHistogram histogram;     // of the data: it takes as long as reading them
 
     bool Holds(uint32_t character) const { return first <= character && character < end; }
     bool IsLoadable() const { return state == RangeState::REGISTERED || state == RangeState::UNLOADED; }
@@ -300,6 +301,8 @@ void CIGrFont::ReadGlyphs(Range& range)
     }
     if (range.state == RangeState::BUILT_IN)
         range.end = character;
+    if (m_automatic & FIND_LEVELS)
+        FntHistBuild(range.histogram, range.data);
     m_isDirty = true;
 }
 
@@ -340,11 +343,7 @@ void CIGrFont::UpdateMetrics()
     if (m_automatic & FIND_LEVELS)
         for (const Range& range : m_ranges)
             if (!range.data.IsEmpty())
-            {
-                FntHistogram histogram;
-                FntHistBuild(histogram, range.data);
-                FindThresholds(histogram);
-            }
+                FindThresholds(range.histogram);
     const uint32_t middle = (t.edgeStart + t.edgeEnd) / 2;
     t.edgeEnd = std::max(t.edgeStart, t.edgeEnd);
     t.coreStart = std::max<uint8_t>(t.coreStart, 1);
