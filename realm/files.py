@@ -26,7 +26,7 @@ PIECES = 1456, 32768                # the client reads small messages in place a
 
 PROGRAM = 4102
 PROGRAM_NUMBER = Path(__file__).parents[1] / 'src/Download/Dn/DnVersion.cpp'
-PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])     # with any other, a client replaces itself
+PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])     # a client with a lower one replaces itself
 
 # Versions share the client's archive with ids: its backups and files under way lie from 0x40000000 up.
 NEW_VERSIONS = range(0x10000000, 0x20000000)

@@ -219,6 +219,17 @@ TEST(DnSplash, KeepsNoProgramWithAWrongSignature)
     EXPECT_TRUE(realm.WaitFor("sends 379381"));
 }
 
+TEST(DnSplash, TakesNoOlderProgram)
+{
+    const TestRoot root;
+    root.Write("program", "old");
+    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 379379\npath = 'program'\n");
+    ASSERT_TRUE(realm.WaitUntilReady());
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    ChildProcess client([] { return GoesOn() ? 0 : 1; });
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm.Log();
+}
+
 // Or it would hand over to itself again and again.
 TEST(DnSplash, GoesOnWhereServersCallThisProgramAnotherVersion)
 {

@@ -517,15 +517,16 @@ private:
 
     void OnServer(FileId program)
     {
-        const bool isCurrent = program == DN_PROGRAM_VERSION;
-        if (!isCurrent && CptHasProgramKey())
+        // An older one was signed as well, but has faults that were mended since: any server could bring them back.
+        const bool isNewer = program > DN_PROGRAM_VERSION;
+        if (isNewer && CptHasProgramKey())
         {
             m_program = program;
             m_request = FcRequestExecutable();
             m_phase = Phase::PROGRAM;
             return;
         }
-        if (!isCurrent)
+        if (isNewer)
             LogPrint(LOG_FAILURE, "There is another version of the program (%u), but no key to check it by",
                      IdNumber(program));
         if (m_options.isOtherCopy)
