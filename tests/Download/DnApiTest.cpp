@@ -275,3 +275,32 @@ TEST(DnSplash, BeginsAnewWhenAVersionIsPublishedMeanwhile)
     realm = begin("0x10000002", "\npath = 'new'\n");
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm->Log();
 }
+
+// Some server may have sent it like that, under the version that others have. Whoever is asked for what only it has ends the line.
+TEST(DnSplash, FetchesATableAnewThatLeadsNowhere)
+{
+    const TestRoot root;
+    const Realm realm(root / "", DescribeFiles(root));
+    ASSERT_TRUE(realm.WaitUntilReady());
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    ChildProcess first([] { return GoesOn() ? 0 : 1; });
+    ASSERT_EQ(first.Wait(std::chrono::seconds(120)), 0) << realm.Log();
+    const auto spoil = []
+    {
+        constexpr FileId TABLE{4097};
+        constexpr uint32_t NOWHERE = 500000;
+        const uint32_t start = IdNumber(ConstManifestGet(MANIFEST_START).front());
+        const uint32_t table[] = {0, start, start, NOWHERE, 0, NOWHERE, NOWHERE, 0};
+        const Owned<HArchive> archive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
+        const Owned<HFile> file(FileOpenArchiveEntry(archive.get(), TABLE, 0, FILE_ACCESS_WRITE));
+        EXPECT_TRUE(FileWrite(file.get(), table, sizeof table));
+    };
+    ChildProcess client(
+        [&]
+        {
+            spoil();
+            return GoesOn() && !testing::Test::HasFailure() ? 0 : 1;
+        });
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm.Log();
+    EXPECT_NE(realm.Log().find("no file has the version 500000"), std::string::npos);
+}

@@ -78,6 +78,7 @@ struct State
     uint32_t damagedTables = 0;
 
     uint32_t created = 0, done = 0, doneBefore = 0, destroyed = 0;     // items
+    uint32_t lostLines = 0;
 };
 constinit Lasting<State> s_state;
 
@@ -539,7 +540,8 @@ FcState FcGetProgress(FcProgress& progress)
                 .itemsDestroyed = s_state->destroyed,
                 .itemsCreated = s_state->created,
                 .bytes = transfer.bytes,
-                .isGrowing = !HasAnnounced()};
+                .isGrowing = !HasAnnounced(),
+                .lostLines = s_state->lostLines};
     for (const Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
         progress.isGrowing |= !request->isExpanded;
     const bool hasAll = HasAnnounced() && s_state->requests.IsEmpty() && s_state->items.IsEmpty();
@@ -571,6 +573,7 @@ void FcOnServer(const FcServerInfo& info)
                  IdNumber(info.dependencies));
     if (!s_state->isConnected)
     {
+        ++s_state->lostLines;
         StartOver();
         while (Item* item = s_state->flight.First())
             TakeOutOfFlight(*item);

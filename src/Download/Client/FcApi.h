@@ -62,8 +62,9 @@ struct FcProgress
     uint32_t itemsDoneBefore = 0;     // among them, those that needed no download
     uint32_t itemsDestroyed = 0;
     uint32_t itemsCreated = 0;
-    uint32_t bytes = 0;        // received in this run
-    bool isGrowing = true;     // more items may still come of what was asked for
+    uint32_t bytes = 0;         // received in this run
+    bool isGrowing = true;      // more items may still come of what was asked for
+    uint32_t lostLines = 0;     // to servers that were chosen
 };
 FcState FcGetProgress(FcProgress& progress);
 

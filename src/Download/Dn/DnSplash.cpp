@@ -452,25 +452,31 @@ private:
         if (servers >= FcState::CONNECTED)
             m_lastConnected = now;
         const uint32_t silence = now - m_lastConnected;
+        const bool breaks = BreaksInEveryFile();
+        if (breaks && m_phase == Phase::CONTENT && !std::exchange(m_hasDoubted, true))
+            DoubtTable();
         if (!s_state.window)
             return silence >= PATIENCE_MS;
-        const bool breaks = BreaksInEveryFile(servers);     // it counts, also while nothing answers
         s_state.window->ShowTrouble(breaks || silence >= TROUBLE_MS);
         return false;
     }
 
-    // Each file begins anew then, so a large one may never come over a line that others do come over.
-    bool BreaksInEveryFile(FcState servers)
+    // Some server may have sent one that names files which no other has, and these end the line when they are asked for them.
+    void DoubtTable()
     {
-        constexpr uint32_t MOST_BREAKS = 3;
+        FcForget({});
+        BeginAnew();
+        m_lostBefore -= MOST_LOST;     // the trouble isn't over until a file comes
+    }
+
+    // Each file begins anew then, so a large one may never come over a line that others do come over.
+    bool BreaksInEveryFile()
+    {
         FcProgress progress;
         FcGetProgress(progress);
-        const bool isConnected = servers >= FcState::CONNECTED;
         if (std::exchange(m_filesDone, progress.itemsDone) != progress.itemsDone)
-            m_breaks = 0;
-        else
-            m_breaks += std::exchange(m_wasConnected, isConnected) && !isConnected;
-        return m_breaks >= MOST_BREAKS;
+            m_lostBefore = progress.lostLines;
+        return progress.lostLines - m_lostBefore >= MOST_LOST;
     }
 
     bool LacksRoom()
@@ -543,6 +549,7 @@ private:
         DnSetMode(DnMode::START);
         DnTrackStart(false, false);
         m_program = FILE_ID_NONE;
+        m_filesDone = m_lostBefore = 0;
         m_phase = Phase::SERVER;
     }
 
@@ -605,15 +612,17 @@ private:
         return image;
     }
 
+    static constexpr uint32_t MOST_LOST = 3;     // lines in a row, without a file
+
     const MainDownloadOptions& m_options;
     char16_t m_folder[PATH_SIZE] = u"";     // where it gets installed
     Phase m_phase = Phase::SERVER;
     uint32_t m_request = 0;
     FileId m_program = FILE_ID_NONE;     // another version, which takes over
     TimeMs m_lastConnected = ExeTimeGetMs();
-    uint32_t m_filesDone = 0, m_breaks = 0;     // of the line, since the last file has come
-    bool m_wasConnected = false;
-    bool m_hasCopied = false;     // from the discs
+    uint32_t m_filesDone = 0, m_lostBefore = 0;     // files, and the lines that were lost before the last one
+    bool m_hasDoubted = false;                      // the table of files
+    bool m_hasCopied = false;                       // from the discs
     bool m_goesOn = false;
 };
 }     // namespace
