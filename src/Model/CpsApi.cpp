@@ -246,7 +246,9 @@ HGrTexture LoadUiTexture(uint32_t id, uint32_t itemFlags, uint32_t color, uint32
     if (!mask || ConstItemColorIsNeutral(color, itemFlags))
         return picture.release();
 
-    const Owned<HGrTexture> colored(GrTextureDuplicate(picture.get()));
+    // Only what is shown: a file's picture may be larger.
+    const Owned<HGrTexture> colored(GrTextureCreateEmpty(IMG_DXT5, IMAGE_SIZE, 0, IMAGE_FLAGS));
+    GrTextureBlt(colored.get(), {0, 0}, picture.get());
     CompositeAdjustColors(colored.get(), ConstItemColorDecodeAny(color, itemFlags, dyeSet));
     GrTextureBlt(colored.get(), {0, 0}, mask.get(), IMG_BLT_KEEP_COLOR);
     const HGrTexture result = GrTextureCreateEmpty(IMG_DXT3, IMAGE_SIZE, 0, IMAGE_FLAGS);

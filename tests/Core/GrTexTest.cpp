@@ -441,6 +441,23 @@ TEST(GrTexLoad, HugePicturesHaveNoRoomTogether)
     EXPECT_EQ(all.back()->TakeFile({}), GR_LOAD_OK);
 }
 
+// Each of those who show one in colours of their own would wait for all its pixels.
+TEST(GrTexLoad, HugePicturesArentChanged)
+{
+    TestRoot root;
+    WriteTexture(root, "a.tga", {2048, 1024}, RED);
+    for (const bool isShownAlready : {false, true})
+    {
+        const Owned<HGrTexture> shown(isShownAlready ? GrTextureLoad(FILE_NAME) : nullptr);
+        if (shown)
+            WaitFor(shown.get());
+        const Owned<HGrTexture> changing(GrTextureLoad(FILE_NAME, GR_TEX_MODIFIABLE));
+        GrTextureAdjustColors(changing.get(), {.brightness = 1});
+        WaitFor(changing.get());
+        EXPECT_TRUE(IsPlaceholder(changing.get())) << isShownAlready;
+    }
+}
+
 TEST(GrTexLoad, APlaceholderStandsForWhatIsNoTexture)
 {
     TestRoot root;

@@ -1,4 +1,5 @@
 #include "CompositeFiles.h"
+#include "Core/TestImage.h"
 #include "Graphics/Core/GrModelInt.h"
 
 namespace
@@ -118,6 +119,19 @@ TEST_F(CompositeFiles, ItemsWithoutAPictureShowTheDefault)
     const Owned<HGrTexture> usual(ModelFileLoadUiTexture(IdNumber(GeometryOf(ITEM_CHEST)), 0));
     EXPECT_TRUE(none);
     EXPECT_TRUE(usual);
+}
+
+// Files say any size, and a bag shows a hundred of them, each in colours of its own.
+TEST_F(CompositeFiles, OnlyTheShownPartOfAnItemsPictureIsDyed)
+{
+    constexpr FileId PICTURE{54560}, MASK{54561};
+    constexpr uint32_t RED_DYE = 5, ALPHA = 200;
+    WriteTexture(PICTURE, {512, 512}, ALPHA);
+    WriteTexture(MASK, {512, 512}, 255);
+    const uint32_t before = GrTextureGetCloneCount();
+    const Owned<HGrTexture> dyed(ModelFileLoadUiTextureDyed(IdNumber(GeometryOf(ITEM_CHEST)), 0, RED_DYE, 1));
+    EXPECT_NEAR(DevicePixels(dyed.get()).back() >> 24, ALPHA, 10);
+    EXPECT_EQ(GrTextureGetCloneCount(), before);
 }
 
 // Each has textures of its own, which fill the memory, and keep a picture waiting.

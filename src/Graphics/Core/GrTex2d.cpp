@@ -548,7 +548,8 @@ void CIGrTexture2dData::CopyFrom(const CIGrTexture2dData& source)
     s_copiedBytes -= std::exchange(m_copiedBytes, 0);
     const uint64_t bytes = from.levelCount ? ImgCalcLevelBytes(from.format, from.size, 0) : 0;
     uint8_t* block = GrTexturePlaceholder();
-    if (bytes > MOST_COPIED_BYTES - s_copiedBytes)
+    const bool isTooLarge = source.m_filePixels > GR_MOST_CHANGED_PIXELS;     // it was loaded only to be shown
+    if (isTooLarge || bytes > MOST_COPIED_BYTES - s_copiedBytes)
     {
         LogPrint(LOG_FAILURE, "A copy of a texture has no room beside the others");
         from = {&block, nullptr, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_SIZE, 1};

@@ -171,7 +171,8 @@ GrLoadError CIGrTextureData::JudgeFile(ImgSize size, uint32_t faces)
         return GR_LOAD_NOT_POWER_OF_TWO;
     s_filePixels -= std::exchange(m_filePixels, 0);     // it may be loaded again
     const uint64_t pixels = uint64_t{size.width} * size.height * faces;
-    if (pixels > MOST_FILE_PIXELS - s_filePixels)
+    const bool isTooLarge = m_flags & GR_TEX_MODIFIABLE && pixels > GR_MOST_CHANGED_PIXELS;
+    if (isTooLarge || pixels > MOST_FILE_PIXELS - s_filePixels)
         return GR_LOAD_TOO_MUCH;
     m_filePixels = pixels;
     s_filePixels += pixels;

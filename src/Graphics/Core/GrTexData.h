@@ -11,6 +11,10 @@
 #include <memory>
 #include <variant>
 
+// Of a picture that can be changed, at most: four times our largest. To colour, mask and compress it takes its time for each pixel,
+// and a file's picture may be shown by many, each in a colour of its own.
+constexpr uint64_t GR_MOST_CHANGED_PIXELS = 1 << 20;
+
 // Pixels as a device layer gets them.
 struct GrTextureLevel
 {
