@@ -20,6 +20,7 @@
 #include "Net/Client/GcGameCmd.h"
 #include "Platform/Evt/EvtInt.h"
 #include "Shell/ShellFixture.h"
+#include "Text/Const/ConstKey.h"
 #include "Text/Rules/CharData.h"
 #include "Ui/Screens/Create/CharCreate.h"
 #include "Ui/Screens/LdFrame.h"
@@ -295,20 +296,26 @@ TEST_F(UiGameTest, AWorldThatDoesNotComeCanBeGivenUp)
             FrBroadcast(FrTickMsg{0.1f, 0.1f});
         Deliver();
     };
-    const auto connect = [&]
+    const auto connect = [&](int patience = 20)
     {
         Tell(PREGAME, UiPlayWanted{});
         Answer(GcTransferReply{.map = MapId{1}});
         Answer(GcGameConnectReply{.map = MapId{1}});
         wait(10);
         EXPECT_FALSE(Has(TRAVEL_WAIT)) << "this is usual";
-        wait(10);
+        if (patience > 10)
+            wait(patience - 10);
+        else
+            FrSendMessage(FrGetChild(m_opened, LOADING), FrKeyDownMsg{{ACTION_LOG_OUT}});
         EXPECT_TRUE(Has(TRAVEL_WAIT));
     };
-    connect();
-    Tell(TRAVEL_WAIT, UiWaitGivenUp{});
-    Answer(GcGameClosed{GC_GAME_GIVEN_UP});
-    EXPECT_TRUE(IsUsable(PREGAME));
+    for (const int patience : {20, 10})
+    {
+        connect(patience);
+        Tell(TRAVEL_WAIT, UiWaitGivenUp{});
+        Answer(GcGameClosed{GC_GAME_GIVEN_UP});
+        EXPECT_TRUE(IsUsable(PREGAME));
+    }
 
     // It comes after all.
     connect();
@@ -608,6 +615,7 @@ TEST_F(UiGameTest, NeverLeadsNowhere)
         {"gives creation up", [&] { Tell(CREATION_WAIT, UiWaitGivenUp{}); }},
         {"gives travel up", [&] { Tell(TRAVEL_WAIT, UiWaitGivenUp{}); }},
         {"gets stuck", [&] { Tell(LOADING, LdStuck{any(2) == 0}); }},
+        {"waits no longer", [&] { Tell(LOADING, LdLeaveWanted{}); }},
         {"returns", [&] { Tell(WAY_BACK, UiReconnectWanted{}); }},
         {"doesn't return", [&] { Tell(WAY_BACK, UiReconnectDeclined{}); }},
         {"returns at log-in", [&] { Tell(WAY_BACK_AT_LOGIN, UiReconnectWanted{}); }},

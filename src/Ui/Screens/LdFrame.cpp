@@ -11,6 +11,7 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelArriving.h"
 #include "Platform/Evt/EvtApi.h"
+#include "Text/Const/ConstKey.h"
 #include "Text/TextNames.h"
 #include "Ui/ArtNames.h"
 #include "Ui/Frame/FrLoop.h"
@@ -82,6 +83,7 @@ public:
     {
         m_to = in.Get<LdParam>();
         FrSetMouseMask(Frame(), FR_MOUSE_ALL);     // else it would meet the windows behind
+        FrKeyBind(Frame(), ACTION_LOG_OUT, FR_KEY_PRIORITY | FR_KEY_ANY);
         m_frameRate = GrDeviceGetBankSetting(nullptr, GrBank::WINDOWED, GR_SET_FRAME_RATE);
         SetFrameRate(0);     // each answer of a server would wait for the next picture
         FrLimitPictures(FRAMES_PER_SECOND);
@@ -112,6 +114,14 @@ public:
             EndHaste();
         DnTrackEnd();
         _heapmin();     // loading takes much that playing doesn't need
+    }
+
+    FrFlow Press(const FrKeyDownMsg& in)
+    {
+        if (in.key != ACTION_LOG_OUT || m_isClosing)
+            return FrFlow::GO_ON;
+        FrNotifyParent(Frame(), LdLeaveWanted{});
+        return FrFlow::STOP;
     }
 
     void Draw(const FrBuildMsg& in)
@@ -365,9 +375,9 @@ void LdFrame::Hear(const FrAppMsg& in)
 }
 
 constexpr FrRow<LdFrame> ROWS[] = {
-    FrOn<FrCreateMsg, &LdFrame::Create>,  FrOn<FrDestroyMsg, &LdFrame::End>,          FrOn<FrBuildMsg, &LdFrame::Draw>,
-    FrOn<FrLayoutMsg, &LdFrame::Arrange>, FrHear<FrTickMsg, &LdFrame::Tick>,          FrHear<FrAppMsg, &LdFrame::Hear>,
-    FrOn<LdCloseMsg, &LdFrame::Close>,    FrHear<FrRenderMsg, &LdFrame::LookAtWorld>,
+    FrOn<FrCreateMsg, &LdFrame::Create>,  FrOn<FrDestroyMsg, &LdFrame::End>, FrOn<FrBuildMsg, &LdFrame::Draw>,
+    FrOn<FrLayoutMsg, &LdFrame::Arrange>, FrHear<FrTickMsg, &LdFrame::Tick>, FrHear<FrAppMsg, &LdFrame::Hear>,
+    FrOn<FrKeyDownMsg, &LdFrame::Press>,  FrOn<LdCloseMsg, &LdFrame::Close>, FrHear<FrRenderMsg, &LdFrame::LookAtWorld>,
 };
 }
 

@@ -17,3 +17,6 @@ FR_MESSAGE(6, LdFades);         // now
 
 // Nothing has come for a while, neither content nor a world; or something comes again.
 FR_MESSAGE(7, LdStuck, bool isStuck;);
+
+// The player doesn't want to wait any longer, though all goes on: it may take as long as servers like.
+FR_MESSAGE(8, LdLeaveWanted);

@@ -239,9 +239,20 @@ public:
     void TravelAnywhere() { Travel({}, true); }
     void Travel(const UiTravel& travel, bool isFromEvent = false);
     // The server is connected, but the world doesn't come.
+    bool WaitsForWorld() const
+    {
+        return MsCliIsGameConnected() && !MsCliIsTransferPending() && Alive(VIEW) == FrameId{};
+    }
+    void ShowWayOut()
+    {
+        if (!WaitsForWorld())
+            return;
+        Wait(TRAVEL_WAIT);
+        FrShow(Child(TRAVEL_WAIT), true);     // at once
+    }
     void OfferWayOut(const LdStuck& in)
     {
-        if (!MsCliIsGameConnected() || MsCliIsTransferPending() || Alive(VIEW) != FrameId{})
+        if (!WaitsForWorld())
             return;
         if (!in.isStuck)
             return FrDestroy(Child(TRAVEL_WAIT));
@@ -901,6 +912,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrHear<CinematicStarted, &UiGame::BeginScene>,
     FrFrom<LOADING, LdFades, &UiGame::EndLoading>,
     FrFrom<LOADING, LdStuck, &UiGame::OfferWayOut>,
+    FrFrom<LOADING, LdLeaveWanted, &UiGame::ShowWayOut>,
     // when it doesn't work, and out of the game
     FrHear<GameConnectResult, &UiGame::Arrive>,
     FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,
