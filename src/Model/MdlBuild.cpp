@@ -26,7 +26,8 @@ constexpr uint32_t CATEGORY_COMBINED = 1;
 uint32_t s_instances = 0;
 uint32_t s_attached = 0;     // of them, by movements
 
-// Bones, and all that is drawn or draws. Maps have up to 65,535 things, and movements bring others anew in each frame.
+// Bones, all that is drawn or draws, and what that is told in each frame. Maps have up to 65,535 things, and movements bring
+// others anew in each frame.
 constexpr uint32_t MOST_PIECES = 1 << 20, MOST_ATTACHED_PIECES = 1 << 18;
 uint32_t s_pieces = 0;
 uint32_t s_attachedPieces = 0;
@@ -36,10 +37,18 @@ uint32_t CountPieces(const MdlInstance& instance)
 {
     constexpr size_t TABLES = 16;     // of what has particles, which take as much room as so many others
     const MdlGeometryContent& geometry = *instance.geometry->content;
-    return static_cast<uint32_t>(instance.skeleton->content->motions.front()->bones.size() +
-                                 instance.geometry->parts->materials.size() + geometry.sources.size() +
-                                 geometry.lightningSources.size() + geometry.lightningTargets.size() +
-                                 geometry.streaks.size() + TABLES * geometry.emitters.size());
+    const std::vector<uint32_t>& parts = instance.geometry->parts->materials;
+    size_t constants = 0;
+    for (const uint32_t material : parts)
+        if (material >= geometry.materials.size())
+        {
+            const MdlBinaryMaterial& own = geometry.binaryMaterials[material - geometry.materials.size()];
+            constants += own.endConstant - own.firstConstant;
+        }
+    return static_cast<uint32_t>(instance.skeleton->content->motions.front()->bones.size() + parts.size() + constants +
+                                 geometry.sources.size() + geometry.lightningSources.size() +
+                                 geometry.lightningTargets.size() + geometry.streaks.size() +
+                                 TABLES * geometry.emitters.size());
 }
 
 // False when there are enough.

@@ -137,6 +137,25 @@ BoltEnd PlaceBolt(const MdlInstance& instance, const GrMatrix& place, const auto
 
 // ---- Sounds and attached models -------------------------------------------------------------------------------------
 
+// How much the movements of all models may begin in one frame. A file can name thousands for each moment, and even what isn't
+// heard or seen in the end takes its time.
+class FrameBudget
+{
+public:
+    bool Take()
+    {
+        constexpr uint32_t MOST = 4096;     // a crowd in battle begins a few hundred
+        if (std::exchange(m_frame, MdlGetClock()) != MdlGetClock())
+            m_taken = 0;
+        return m_taken++ < MOST;
+    }
+
+private:
+    int64_t m_frame = 0;
+    uint32_t m_taken = 0;
+};
+constinit FrameBudget s_soundBudget, s_attachmentBudget;
+
 void PlaySound(MdlInstance& instance, const MdlSound& sound, uint32_t sndFlags, std::vector<MdlPlacedSound>& sounds)
 {
     const MdlNames names = instance.skeleton->content->soundNames;
@@ -242,14 +261,15 @@ void MdlUpdateMaterialTracks(MdlInstance& instance)
     const std::span<const MdlConstant> constants = instance.geometry->content->constants;
     const std::vector<uint32_t>& materials = instance.geometry->parts->materials;
     const ModelMaterialSet& set = MdlGetMaterials(instance);
+    static std::vector<GrVector4>& values = *new std::vector<GrVector4>;     // which parts share; keeps its storage
+    values.clear();
+    for (const uint32_t parameter : set.parameters)
+        values.push_back(ValueOf(instance, constants[parameter]));
     for (uint32_t part = 0; part < materials.size(); ++part)
     {
         const ModelMaterialSet::Slot& slot = set.slots[materials[part]];
         for (uint32_t i = slot.firstParameter; i < slot.endParameter; ++i)
-        {
-            const MdlConstant& constant = constants[set.parameters[i]];
-            GrModelSetPartConstant(instance.model.get(), part, constant.constant, ValueOf(instance, constant));
-        }
+            GrModelSetPartConstant(instance.model.get(), part, constants[set.parameters[i]].constant, values[i]);
     }
 }
 
@@ -457,7 +477,7 @@ void MdlPlaySounds(MdlInstance& instance, const MdlSequence& sequence, MdlTime f
     const auto index = static_cast<uint32_t>(&sequence - skeleton.sequences.data());
     const uint32_t flags = instance.Has(MODEL_INTERFACE_SOUNDS) ? uint32_t{SND_OF_PLAYER} : 0;
     for (const MdlSound& sound : std::ranges::equal_range(skeleton.sounds, index, {}, &MdlSound::sequence))
-        if (sound.time >= from && sound.time < to)
+        if (sound.time >= from && sound.time < to && s_soundBudget.Take())
             PlaySound(instance, sound, flags, instance.sounds);
 }
 
@@ -466,7 +486,7 @@ void MdlPlayAmbientSounds(MdlInstance& instance)
     const MdlSkeletonContent& skeleton = *instance.skeleton->content;
     instance.ambientSounds.clear();
     for (const MdlSound& sound : skeleton.sounds)
-        if (sound.sequence >= skeleton.sequences.size())
+        if (sound.sequence >= skeleton.sequences.size() && s_soundBudget.Take())
             PlaySound(instance, sound, SND_LOOP, instance.ambientSounds);
 }
 
@@ -513,7 +533,7 @@ void MdlAttachModels(MdlInstance& instance, const MdlSequence& sequence, MdlTime
 {
     const MdlMotion& motion = instance.Motion(&sequence);
     const auto first = std::ranges::lower_bound(motion.attachments, from, {}, &MdlAttachment::time);
-    for (auto it = first; it != motion.attachments.end() && it->time < to; ++it)
+    for (auto it = first; it != motion.attachments.end() && it->time < to && s_attachmentBudget.Take(); ++it)
         Attach(instance, motion, *it, MODEL_LINK_ONCE);
 }
 

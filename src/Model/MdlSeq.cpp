@@ -11,6 +11,9 @@ constexpr MdlTime CROSS_FADE = 20000;
 // A loop is smoothed so long before its end and after its start, when it is longer than both.
 constexpr MdlTime SEAM = 10000;
 
+// Bones of one model, each once for every sequence that moves it. A face has a dozen.
+constexpr size_t MOST_DEFORMED = MDL_RECORDS_MAX;
+
 constexpr ModelSequenceId NO_SEQUENCE{0xFFFFFFFF};
 
 // By rising id; empty until they are set.
@@ -380,6 +383,8 @@ void MdlAddDeformer(MdlInstance& instance, const MdlSequence& sequence, uint32_t
                   FileShownName(instance.skeleton->File()).Text(), IdNumber(sequence.id), subIndex);
         return;
     }
+    if (found->bones.size() > MOST_DEFORMED - instance.deformers.size())
+        return;
     for (const uint32_t bone : found->bones)
         instance.deformers.push_back({{flags, sequence.start, &sequence}, bone, weight});
     std::ranges::stable_sort(instance.deformers, {}, &MdlDeformerState::bone);

@@ -186,6 +186,18 @@ TEST_F(MdlAnimTest, DeformersMoveTheirBonesOnly)
     ExpectNear(HandOf(arm), HandAt(Between(20, -40, 0.75), Between(0, 50, 0.75)));
 }
 
+// Each would be turned so many times in every frame.
+TEST_F(MdlAnimTest, DeformersThatMoveThousandsDontPlay)
+{
+    SkeletonFile file = Arm();
+    Bytes record = BytesOf(MdlFileDeformer{IdNumber(RAISE), 5000, 0});
+    ByteWriter(record).WriteList(std::vector<uint32_t>(5000, 2));
+    file.Add(MDL_SECTION_DEFORMERS, record);
+    const Owned<HModel> arm = Create(Save("arm.mdl", file));
+    ModelPlayDeformer(arm.get(), RAISE, 1, MODEL_PLAY_FROZEN);
+    EXPECT_EQ(MdlGetInstance(arm.get())->deformers.size(), 0u);
+}
+
 TEST_F(MdlAnimTest, LoopsAndEndsFireEachEventOnce)
 {
     constexpr uint32_t ANY = 5;
@@ -244,25 +256,51 @@ TEST_F(MdlAnimTest, NoModelBringsItself)
     EXPECT_EQ(instance.locations[0].children[0]->childCount, 0u);
 }
 
-TEST_F(MdlAnimTest, ModelsThatBringManyDontDoSoWithoutEnd)
+namespace
 {
-    constexpr uint16_t MANY = 3000;
-    const auto save = [this](const char* name, const char16_t* attached)
-    {
-        SkeletonFile file = Arm();
-        file.header.attachmentCount = MANY;
-        ByteWriter out(file.sections[MDL_SECTION_ATTACHMENTS]);
-        out.WriteList(std::vector<MdlTime>(MANY, 11000));
-        out.WriteList(std::vector<MdlFileAttachment>(MANY, {MDL_ATTACHMENT_MODEL, 0}));
-        return Save(name, file, {}, {attached});
-    };
-    save("spark.mdl", u"none.mdl");
-    const Owned<HModel> model = Create(save("fire.mdl", u"spark.mdl"));
+SkeletonFile Bringing(uint16_t count)
+{
+    SkeletonFile file = Arm();
+    file.header.attachmentCount = count;
+    ByteWriter out(file.sections[MDL_SECTION_ATTACHMENTS]);
+    out.WriteList(std::vector<MdlTime>(count, 11000));
+    out.WriteList(std::vector<MdlFileAttachment>(count, {MDL_ATTACHMENT_MODEL, 0}));
+    return file;
+}
+
+// Answers how many it has then.
+uint32_t Bring(const Owned<HModel>& model)
+{
     MdlInstance& instance = *MdlGetInstance(model.get());
     instance.primary.time = 10500;
     MdlStepSequences(instance, 1000);
-    EXPECT_GT(instance.childCount, 100u);
-    EXPECT_LT(instance.childCount, MANY) << "each of which may bring as many";
+    return instance.childCount;
+}
+}
+
+TEST_F(MdlAnimTest, ModelsThatBringManyDontDoSoWithoutEnd)
+{
+    constexpr uint16_t MANY = 3000;
+    Save("spark.mdl", Bringing(MANY), {}, {u"none.mdl"});
+    const uint32_t count = Bring(Create(Save("fire.mdl", Bringing(MANY), {}, {u"spark.mdl"})));
+    EXPECT_GT(count, 100u);
+    EXPECT_LT(count, MANY) << "each of which may bring as many";
+}
+
+// Those that can't hang on anything leave room for others, but each was looked for.
+TEST_F(MdlAnimTest, MovementsBringOnlySoManyInOneFrame)
+{
+    SkeletonFile loose;
+    loose.header.ownLocation = IdNumber(MODEL_LOCATION_NONE);
+    Save("loose.mdl", loose);
+    Save("spark.mdl", Arm());
+    const Owned<HModel> many = Create(Save("many.mdl", Bringing(5000), {}, {u"loose.mdl"}));
+    const Owned<HModel> fire = Create(Save("fire.mdl", Bringing(1), {}, {u"spark.mdl"}));
+    ModelAdvanceTime(0.01f);
+    EXPECT_EQ(Bring(many), 0u);
+    EXPECT_EQ(Bring(fire), 0u);
+    ModelAdvanceTime(0.01f);
+    EXPECT_EQ(Bring(fire), 1u);
 }
 
 TEST_F(MdlAnimTest, ChildrenGoWithTheHandTheModelOrThePlace)
@@ -418,19 +456,43 @@ TEST_F(MdlAnimTest, ParticlesOutliveWhatTheyComeFrom)
     EXPECT_EQ(ModelRetire(torch.get(), true), 0) << "no new ones come";
 }
 
+namespace
+{
+// Each part has constants of its own, which are told in each frame.
+GeometryFile Shimmer()
+{
+    constexpr uint16_t PARTS = 250;
+    constexpr uint8_t CONSTANTS = 100;
+    GeometryFile file;
+    file.header.geosetCount = PARTS;
+    file.geosets.clear();
+    for (uint32_t i = 0; i < PARTS; ++i)
+        Append(file.geosets, GeometryFile::Triangle(1));
+    file.header.binaryMaterialCount = 1;
+    file.header.constantCount = CONSTANTS;
+    file.binaryMaterials = BytesOf(MdlFileBinaryMaterial{0, 0, 0, 0, CONSTANTS, 0});
+    ByteWriter(file.binaryMaterials).WriteList(std::vector<uint32_t>(2 * CONSTANTS));
+    for (uint32_t i = 0; i < CONSTANTS; ++i)
+        Append(file.binaryMaterials, BytesOf(std::array<char, 2>{"a"}));
+    return file;
+}
+}
+
 // A map may have thousands of them.
 TEST_F(MdlAnimTest, ModelsWithManyEffectsDontFillTheMemory)
 {
     constexpr size_t MANY = 300;
-    const std::u16string file = Save("torch.mdl", Arm(), Torch(MDL_EMITTERS_MAX));
-    const auto hasEffects = [](const Owned<HModel>& model) { return !MdlGetInstance(model.get())->emitters.empty(); };
-    std::vector<Owned<HModel>> torches;
-    for (size_t i = 0; i < MANY; ++i)
-        torches.push_back(Create(file));
-    EXPECT_TRUE(hasEffects(torches[MANY / 10]));
-    EXPECT_FALSE(hasEffects(torches.back()));
-    torches.erase(torches.begin(), torches.begin() + MANY / 10);
-    EXPECT_TRUE(hasEffects(Create(file))) << "what is gone leaves its room to others";
+    for (const std::u16string& file :
+         {Save("torch.mdl", Arm(), Torch(MDL_EMITTERS_MAX)), Save("shimmer.mdl", Arm(), Shimmer(), {}, {u"glass"})})
+    {
+        std::vector<Owned<HModel>> models;
+        for (size_t i = 0; i < MANY; ++i)
+            models.push_back(Create(file));
+        EXPECT_TRUE(ModelIsLoaded(models[MANY / 10].get()));
+        EXPECT_FALSE(ModelIsLoaded(models.back().get()));
+        models.erase(models.begin(), models.begin() + MANY / 10);
+        EXPECT_TRUE(ModelIsLoaded(Create(file).get())) << "what is gone leaves its room to others";
+    }
 }
 
 TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)

@@ -12,11 +12,14 @@ protected:
     ~SavedModels() override { ModelDataFlush(); }
 
     std::u16string Save(const std::string& name, const SkeletonFile& skeleton, const GeometryFile& geometry = {},
-                        const std::vector<std::u16string>& attachedModels = {})
+                        const std::vector<std::u16string>& attachedModels = {},
+                        const std::vector<std::u16string>& materials = {})
     {
         ChunkedFile file(skeleton, geometry);
         if (!attachedModels.empty())
             file.Add(MDL_ATTACHED_MODELS, NamesChunk(attachedModels));
+        if (!materials.empty())
+            file.Add(MDL_BINARY_MATERIALS, NamesChunk(materials));
         m_root.Write(name, file.Save());
         return u"C:\\" + std::u16string(name.begin(), name.end());
     }
