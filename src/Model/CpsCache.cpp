@@ -53,7 +53,7 @@ Cached CompositeTextureSynthesize(FileId halfFile)
         return {};
     ImgView half;
     const FileContent content(halfFile);
-    if (!GrImageDecode(content.Bytes(), half, GrImageWant::NOTHING) || !IsHalf(half.size))
+    if (!GrImageDecode(content.Bytes(), half, GrImageWant::SIZE) || !IsHalf(half.size))
         return {};
     if (Caches().enlargedBytes > MOST_ENLARGED_BYTES)
         return {nullptr, true};

@@ -299,6 +299,8 @@ TEST(ImgFile, ImagesWithAPaletteBecomeColors)
     ASSERT_TRUE(GrImageDecode(opaque, read, GrImageWant::NOTHING));
     EXPECT_EQ(read.format, IMG_RGB_888);
     EXPECT_EQ(read.levels, nullptr);
+    ASSERT_TRUE(GrImageDecode(opaque, read, GrImageWant::SIZE));
+    EXPECT_EQ(read.format, IMG_P_8) << "it would have to be unpacked";
 }
 
 TEST(ImgFile, TgaPixelsBeginInAnyCorner)

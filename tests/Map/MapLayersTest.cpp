@@ -155,7 +155,7 @@ struct ShoreFile
         {
             out.Write(chain);
             out.WriteList(points);
-            out.U32(0);
+            out.U32(i % static_cast<uint32_t>(names.Count()));
         }
         MsChunkBegin(MsMode::BLOATED, MS_CHUNK_END, 0, out);
         return ShrImport(MAP, bytes, names);
@@ -167,6 +167,19 @@ size_t CountModels(ShoreSet& shore, const Vec3& eye)
     std::vector<HGrModel> models;
     ShrUpdate(shore, eye, 0.1f, -1);
     return ShrRender(shore, models);
+}
+
+// How many textures the shore found no size of.
+int CountLacking(ShoreFile& file)
+{
+    static int s_lacking;
+    s_lacking = 0;
+    const LogSink count = [](uint32_t, const char16_t* text)
+    { s_lacking += std::u16string_view(text).find(u"texture dimensions") != std::u16string_view::npos; };
+    LogAddSink(count);
+    EXPECT_EQ(CountModels(*file.Import(), {}), 2u);
+    LogRemoveSink(count);
+    return s_lacking;
 }
 }
 
@@ -198,14 +211,24 @@ TEST(Shore, ReadsATextureOnceForAllChains)
     const TestRoot root;
     const TestDevice device;
     ShoreFile file = {.points = {{100, 100}, {100, 4000}}, .chains = 5};
-    static int s_lacking;
-    s_lacking = 0;
-    const LogSink count = [](uint32_t, const char16_t* text)
-    { s_lacking += std::u16string_view(text).find(u"texture dimensions") != std::u16string_view::npos; };
-    LogAddSink(count);
-    EXPECT_EQ(CountModels(*file.Import(), {}), 2u);
-    LogRemoveSink(count);
-    EXPECT_EQ(s_lacking, 1);
+    EXPECT_EQ(CountLacking(file), 1);
+}
+
+// The game waits for all of them.
+TEST(Shore, HugeTexturesLeaveNoTimeForOthers)
+{
+    const TestRoot root;
+    const TestDevice device;
+    const TestImage image({64, 64}, 0);
+    Array<uint8_t> encoded;
+    ASSERT_TRUE(GrImageEncode(encoded, u"dds", image.view));
+    std::string bytes(encoded.begin(), encoded.end());
+    root.Write("waves.dds", bytes);
+    bytes.resize(32 << 20);
+    root.Write("huge.dds", bytes);
+    ShoreFile file = {.points = {{100, 100}, {100, 4000}}, .chains = 2};
+    file.names.Add(u"C:\\huge.dds");
+    EXPECT_EQ(CountLacking(file), 1);
 }
 
 // Large maps have any number of chains elsewhere.

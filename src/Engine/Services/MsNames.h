@@ -16,6 +16,10 @@ MsName MsNameIntern(std::u16string_view name);
 
 constexpr uint16_t MS_NO_NAME = 0xFFFF;
 
+// What the pictures of one kind that a map names may have together where the game waits for them: four times as much as the
+// ground can have.
+constexpr size_t MS_MOST_PICTURE_BYTES = 32 << 20;
+
 class MsNames
 {
 public:

@@ -2,6 +2,7 @@
 // take turns. Only the blocks around the camera have geometry.
 #include "Engine/Shore/Shore.h"
 
+#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Map/MapFormat.h"
@@ -153,11 +154,16 @@ private:
     float m_u = 0;
 };
 
-ImgSize ReadTextureSize(const char16_t* texture)
+ImgSize ReadTextureSize(const char16_t* texture, size_t& bytes)
 {
     ImgView image;
-    if (texture && GrImageLoadFile(texture, image, GrImageWant::NOTHING) && image.size.width)
-        return image.size;
+    if (texture && bytes < MS_MOST_PICTURE_BYTES)
+    {
+        const FileContent content(texture);
+        bytes += content.Bytes().size();
+        if (GrImageDecode(content.Bytes(), image, GrImageWant::SIZE))
+            return image.size;
+    }
     LogPrint(LOG_FAILURE, "Could not get texture dimensions for shore texture.");
     return {128, 128};
 }
@@ -195,6 +201,7 @@ struct ShoreSet
     Rect map;
     std::vector<Chain> chains;
     std::unordered_map<const char16_t*, ImgSize> textureSizes;     // of those that were needed
+    size_t textureBytes = 0;                                       // that were read for them
     MsWindow<Block> blocks{2 * REACH, 2 * REACH};
     double seconds = 0;
     uint32_t color = 0xFFFFFF;
@@ -213,7 +220,7 @@ const ImgSize& ShoreSet::SizeOf(const char16_t* texture)
 {
     const auto [known, isNew] = textureSizes.try_emplace(texture);
     if (isNew)
-        known->second = ReadTextureSize(texture);
+        known->second = ReadTextureSize(texture, textureBytes);
     return known->second;
 }
 

@@ -257,15 +257,7 @@ TerrainTextures& LoadedLookOf(Terrain& terrain)
     std::vector<const char16_t*> names(terrain.textureNames.begin(), terrain.textureNames.end());
     if (names.empty())
         names.push_back(nullptr);
-    std::vector<Owned<HFile>> opened;     // the others are read while the first ones are taken
-    for (const char16_t* name : names)
-        if (name)
-            opened.emplace_back(FileOpen(name, FILE_ACCESS_READ));
-    for (size_t i = 0; i < names.size(); ++i)
-    {
-        const auto same = static_cast<size_t>(std::ranges::find(names, names[i]) - names.begin());
-        look.sources.push_back(same < i ? look.sources[same] : TrnTexFileLoad(names[i]));
-    }
+    look.sources = TrnTexFilesLoad(names);
     look.atlas = MakeAtlas(look.sources);
     if (terrain.shine.strength != 0)
         StartShine(terrain, look);

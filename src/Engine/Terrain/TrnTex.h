@@ -32,8 +32,8 @@ struct TrnSource
     }
 };
 
-// Never null: what can't be loaded is white. With no name, white by intention.
-std::shared_ptr<const TrnSource> TrnTexFileLoad(const char16_t* name);
+// One for each name, and none null: what can't be loaded is white. With no name, white by intention.
+std::vector<std::shared_ptr<const TrnSource>> TrnTexFilesLoad(std::span<const char16_t* const> names);
 
 // Lays the second and third block over the first, which covers all.
 uint64_t TrnBlendBlocks(const TrnBlock& base, const TrnBlock& first, const TrnBlock& second);

@@ -28,15 +28,14 @@ struct ImageFree
 };
 using OwnedImage = std::unique_ptr<uint8_t*, ImageFree>;
 
-// An image of that size, with all of its levels. Null for any other.
+// An image of that size, with all of its levels. Null for any other, which isn't even unpacked.
 OwnedImage Decode(std::span<const uint8_t> bytes, ImgSize size)
 {
     ImgView image;
-    if (!GrImageDecode(bytes, image))
+    if (!GrImageDecode(bytes, image, GrImageWant::SIZE) || image.format != IMG_DXT3 || image.size != size ||
+        !GrImageDecode(bytes, image))
         return nullptr;
     OwnedImage owned(image.levels);
-    if (image.format != IMG_DXT3 || image.size.width != size.width || image.size.height != size.height)
-        return nullptr;
     const uint32_t count = GrImageCountLevels(size);
     if (image.levelCount < count)
         GrImageBuildMips(image, image.levelCount, count, 0);
@@ -245,11 +244,12 @@ bool TrnTexBloat(std::span<const uint8_t> bytes, ByteWriter& out)
 
 namespace
 {
-bool Load(const FileRef& name, TrnSource& source)
+bool Load(const FileRef& name, TrnSource& source, size_t& bytes)
 {
     FileContent file(name);
     if (!file)
         return false;
+    bytes += file.Bytes().size();
     if (ReadExtended(file.Bytes(), source))
         return true;
     LogPrintW(LOG_INFO, u"Bloating terrain texture: '%s'\n", FileShownName(name).Text());
@@ -266,16 +266,36 @@ bool Load(const FileRef& name, TrnSource& source)
         FileWrite(stored.get(), extended.data(), extended.size());
     return true;
 }
-}
 
-std::shared_ptr<const TrnSource> TrnTexFileLoad(const char16_t* name)
+std::shared_ptr<const TrnSource> LoadOrMakeWhite(const char16_t* name, size_t& bytes)
 {
     auto source = std::make_shared<TrnSource>();
-    if (name && Load(name, *source))
+    if (name && bytes < MS_MOST_PICTURE_BYTES && Load(name, *source, bytes))
         return source;
     if (name)
         LogPrintW(LOG_FAILURE, u"Terrain texture '%s' failed to load.Solid texture substituted.\n",
                   FileShownName(name).Text());
     MakeWhite(*source);
     return source;
+}
+}
+
+std::vector<std::shared_ptr<const TrnSource>> TrnTexFilesLoad(std::span<const char16_t* const> names)
+{
+    constexpr size_t AHEAD = 4;     // are read while one is taken
+    std::vector<std::shared_ptr<const TrnSource>> sources;
+    std::array<Owned<HFile>, AHEAD> opened;
+    size_t bytes = 0;
+    for (size_t i = 0; i < names.size() + AHEAD; ++i)
+    {
+        if (i >= AHEAD)
+        {
+            const size_t next = i - AHEAD;
+            const auto same = static_cast<size_t>(std::ranges::find(names, names[next]) - names.begin());
+            sources.push_back(same < next ? sources[same] : LoadOrMakeWhite(names[next], bytes));
+        }
+        const bool isWanted = i < names.size() && names[i] && bytes < MS_MOST_PICTURE_BYTES;
+        opened[i % AHEAD].reset(isWanted ? FileOpen(names[i], FILE_ACCESS_READ) : nullptr);
+    }
+    return sources;
 }

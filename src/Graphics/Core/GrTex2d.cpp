@@ -194,7 +194,7 @@ GrLoadError CIGrTexture2dData::TakeFile(std::span<const uint8_t> bytes)
 {
     // To unpack it only to refuse it would take as long as to keep it.
     ImgView image;
-    if (!GrImageDecode(bytes, image, GrImageWant::NOTHING))
+    if (!GrImageDecode(bytes, image, GrImageWant::SIZE))
         return GR_LOAD_UNRECOGNIZED;
     if (const GrLoadError error = JudgeFile(image.size); error != GR_LOAD_OK)
         return error;

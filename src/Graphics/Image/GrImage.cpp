@@ -183,7 +183,7 @@ bool GrImageDecode(std::span<const uint8_t> bytes, ImgView& image, GrImageWant w
 
     // What an image with a palette becomes depends on the palette, so it is read even for that.
     const bool hasPalette = ImgFmtGetFlags(found.format) & IMG_FMT_PALETTE;
-    if (want != GrImageWant::NOTHING || hasPalette)
+    if (want != GrImageWant::SIZE && (want != GrImageWant::NOTHING || hasPalette))
     {
         uint32_t* palette = nullptr;
         found.levels = GrImageAlloc(found.format, found.size, 0, &palette);

@@ -42,6 +42,7 @@ enum class GrImageWant
     PIXELS,      // images with a palette are converted: to ARGB 8888 when the palette has alpha, else to RGB 888
     PALETTE,     // images with a palette keep it
     NOTHING,     // only the format, the size and the level count, as PIXELS would give them
+    SIZE,        // the same as the file has them: unpacks nothing
 };
 
 // Reads an image file of any kind that the client knows. The image has room for the full chain, and as many levels

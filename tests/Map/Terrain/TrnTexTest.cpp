@@ -43,6 +43,11 @@ std::string FileOf(const char16_t* name)
     return {bytes.begin(), bytes.end()};
 }
 
+std::shared_ptr<const TrnSource> LoadOne(const char16_t* name)
+{
+    return TrnTexFilesLoad({&name, 1})[0];
+}
+
 std::string ContentOf(const char16_t* name)
 {
     const FileContent file{FileRef(name)};
@@ -101,10 +106,10 @@ TEST(TrnTexFile, IsExpandedOnceAndHasATileForEachSetOfCorners)
     FileIdToNameNoStream(FileId{410100}, grass);
     const std::string painted = FileOf(u"dds");
     ASSERT_TRUE(FileWrite(Owned<HFile>(FileOpen(grass, FILE_ACCESS_WRITE)).get(), painted.data(), painted.size()));
-    const auto first = TrnTexFileLoad(grass);
+    const auto first = LoadOne(grass);
     const std::string extended = ContentOf(grass);
     EXPECT_EQ(extended.substr(extended.size() - 4), "ATTX");
-    const auto second = TrnTexFileLoad(grass);
+    const auto second = LoadOne(grass);
     EXPECT_EQ(ContentOf(grass), extended);
     EXPECT_EQ(first->image, second->image);
     EXPECT_EQ(first->image.size(), 9u);
@@ -129,7 +134,7 @@ TEST(TrnTexFile, LeavesFilesOutsideOfTheArchiveAsTheyAre)
     const TestRoot root;
     const std::string painted = FileOf(u"dds");
     root.Write("own.dds", painted);
-    EXPECT_NE(TrnTexFileLoad(u"C:\\own.dds")->color, 0xFFFF);
+    EXPECT_NE(LoadOne(u"C:\\own.dds")->color, 0xFFFF);
     EXPECT_EQ(root.Read("own.dds"), painted);
 }
 
@@ -157,12 +162,12 @@ TEST(TrnTexFile, WhatIsNoTextureOfTheGroundIsWhite)
         std::memcpy(place.data(), &rest.begins, place.size());
         damaged = whole.substr(0, trailer) + rest.rest + place + whole.substr(trailer + place.size());
         root.Write("damaged.dds", damaged);
-        EXPECT_NE(TrnTexFileLoad(u"C:\\damaged.dds")->color, 0xFFFF) << rest.begins;
+        EXPECT_NE(LoadOne(u"C:\\damaged.dds")->color, 0xFFFF) << rest.begins;
     }
     root.Write("text.dds", "no texture");
     for (const char16_t* name : {u"C:\\text.dds", u"C:\\missing.dds"})
     {
-        const auto source = TrnTexFileLoad(name);
+        const auto source = LoadOne(name);
         EXPECT_EQ(source->color, 0xFFFF);
         EXPECT_EQ(source->Tile(0, 12)[5].coverage, TRN_COVERS_ALL);
         EXPECT_EQ(source->image[0].size(), 65536u);
@@ -172,6 +177,23 @@ TEST(TrnTexFile, WhatIsNoTextureOfTheGroundIsWhite)
         std::vector<uint8_t> out;
         ByteWriter writer(out);
         TrnTexBloat({reinterpret_cast<const uint8_t*>(damaged.data()), length}, writer);     // no crash
+    }
+}
+
+// The game waits for all of them.
+TEST(TrnTexFile, HugeFilesLeaveNoRoomForOthers)
+{
+    const TestRoot root;
+    const std::string painted = FileOf(u"dds");
+    for (const size_t behind : {0, 32 << 20})
+    {
+        root.Write("first.dds", painted + std::string(behind, '\0'));
+        root.Write("second.dds", painted);
+        const char16_t* const names[] = {u"C:\\first.dds", u"C:\\second.dds", u"C:\\first.dds"};
+        const auto sources = TrnTexFilesLoad(names);
+        ASSERT_EQ(sources.size(), std::size(names));
+        EXPECT_EQ(sources[0], sources[2]);
+        EXPECT_EQ(sources[1]->color == 0xFFFF, behind > 0);
     }
 }
 
