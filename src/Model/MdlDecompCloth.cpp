@@ -7,10 +7,16 @@
 
 namespace
 {
-constexpr float SHORTEST = 0.001f;            // constraints below that would pull nothing
-constexpr uint64_t MOST_PLACED = 1 << 23;     // vertices by triangles: a cloak with more has no coarse level
+constexpr float SHORTEST = 0.001f;     // constraints below that would pull nothing
 constexpr uint32_t MOST_CONSTRAINTS = 0xFFFF;
 constexpr uint32_t MOST_INDICES = 2 * MOST_CONSTRAINTS;     // an edge has two triangles, a triangle three edges
+
+// What all cloaks of a file may still take.
+struct Work
+{
+    MeshWork meshes;
+    uint64_t placesLeft = 1 << 23;     // vertices by triangles: a cloak that needs more has no coarse level
+};
 
 struct Cloth
 {
@@ -168,10 +174,12 @@ std::array<float, 3> PlaceIn(const Vec3& point, const std::array<Vec3, 3>& corne
 }
 
 // Ties each vertex that the coarse level lacks to the triangle that comes nearest to it.
-bool Bind(const MeshView& mesh, CoarseLevel& coarse)
+bool Bind(const MeshView& mesh, CoarseLevel& coarse, Work& work)
 {
-    if ((mesh.VertexCount() - coarse.vertexCount) * (coarse.indices.size() / 3) > MOST_PLACED)
+    const uint64_t places = (mesh.VertexCount() - coarse.vertexCount) * (coarse.indices.size() / 3);
+    if (places > work.placesLeft)
         return false;
+    work.placesLeft -= places;
     for (size_t vertex = coarse.vertexCount; vertex < mesh.VertexCount(); ++vertex)
     {
         const Vec3 point = mesh.Position(vertex);
@@ -201,7 +209,7 @@ bool Bind(const MeshView& mesh, CoarseLevel& coarse)
 }
 
 // Brings the vertices into an order that suits the coarse level. An empty one when the cloth can have none.
-CoarseLevel MakeCoarseLevel(Cloth& cloth)
+CoarseLevel MakeCoarseLevel(Cloth& cloth, Work& work)
 {
     CoarseLevel coarse;
     if (cloth.head.flags & MDL_CLOTH_NO_COARSE_LEVEL || cloth.head.pinnedCount == cloth.head.vertexCount)
@@ -209,8 +217,8 @@ CoarseLevel MakeCoarseLevel(Cloth& cloth)
     const MeshView mesh = cloth.View();
     std::vector<uint16_t> pinned(cloth.head.pinnedCount);
     std::iota(pinned.begin(), pinned.end(), 0);
-    const Array<uint16_t> reduced =
-        MeshReduceByCount(mesh, MeshReduceAdjBuild(mesh, MDL_WELD_TOLERANCE), pinned, cloth.head.indexCount / 6);
+    const Array<uint16_t> reduced = MeshReduceByCount(mesh, MeshReduceAdjBuild(mesh, MDL_WELD_TOLERANCE), pinned,
+                                                      cloth.head.indexCount / 6, work.meshes);
     if (reduced.IsEmpty())
         return coarse;
 
@@ -225,7 +233,8 @@ CoarseLevel MakeCoarseLevel(Cloth& cloth)
         Reorder(cloth.weights, order);
 
     coarse.vertexCount = *std::ranges::max_element(coarse.indices) + 1u;
-    if (!ModelClothValidate(coarse.vertexCount, coarse.indices, cloth.head.pinnedCount) || !Bind(cloth.View(), coarse))
+    if (!ModelClothValidate(coarse.vertexCount, coarse.indices, cloth.head.pinnedCount) ||
+        !Bind(cloth.View(), coarse, work))
         return {};
     coarse.constraints = FindConstraints(cloth, coarse.indices);
     return coarse;
@@ -282,12 +291,12 @@ void Write(ByteWriter& out, const Cloth& cloth, const Constraints& constraints, 
     Append(out, coarse.corners);
 }
 
-bool BloatOne(ByteReader& in, ByteWriter& out)
+bool BloatOne(ByteReader& in, ByteWriter& out, Work& work)
 {
     Cloth cloth;
     if (!Read(in, cloth))
         return false;
-    const CoarseLevel coarse = MakeCoarseLevel(cloth);
+    const CoarseLevel coarse = MakeCoarseLevel(cloth, work);
     const Constraints constraints = FindConstraints(cloth, cloth.indices);
     if (constraints.ends.size() > MOST_CONSTRAINTS || coarse.constraints.ends.size() > MOST_CONSTRAINTS)
         return false;
@@ -304,8 +313,9 @@ bool ModelBloatCloth(ByteReader& in, ByteWriter& out)
         return false;
     std::vector<uint8_t> bytes;
     ByteWriter expanded(bytes);
+    Work work;
     for (uint32_t i = 0; i < count; ++i)
-        if (!BloatOne(records, expanded))
+        if (!BloatOne(records, expanded, work))
             return false;
     if (!records.AtEnd() || bytes.size() > UINT32_MAX)
         return false;

@@ -80,12 +80,12 @@ bool ReadTexCoords(ByteReader& in, uint64_t count, std::vector<Vec2>& texCoords)
 
 // The levels of detail. One that would save little is like the level before.
 std::array<Array<uint16_t>, 2> MakeLevels(const MeshView& mesh, std::span<const MdlSeam> seams,
-                                          const std::array<float, 2>& costs)
+                                          const std::array<float, 2>& costs, MeshWork& work)
 {
     std::array<Array<uint16_t>, 2> levels;
     for (Array<uint16_t>& level : levels)
         level.Append(mesh.indices);
-    if (!(costs[0] > 0) && !(costs[1] > 0))
+    if ((!(costs[0] > 0) && !(costs[1] > 0)) || work.looksLeft == 0)
         return levels;
 
     const MeshAdjacency adjacency = MeshReduceAdjBuild(mesh, MDL_WELD_TOLERANCE);
@@ -95,7 +95,7 @@ std::array<Array<uint16_t>, 2> MakeLevels(const MeshView& mesh, std::span<const 
     for (size_t i = 0; i < levels.size(); ++i)
     {
         if (costs[i] > 0)
-            if (Array<uint16_t> reduced = MeshReduceByCost(mesh, adjacency, kept, costs[i]);
+            if (Array<uint16_t> reduced = MeshReduceByCost(mesh, adjacency, kept, costs[i], work);
                 static_cast<float>(mesh.indices.size()) * WORTH_A_LEVEL > static_cast<float>(reduced.Count()))
             {
                 levels[i] = std::move(reduced);
@@ -113,7 +113,7 @@ void WriteWords(ByteWriter& out, std::span<const uint8_t> bytes)
         out.U32(byte);
 }
 
-bool BloatGeoset(ByteReader& in, const MdlGeometryHeader& header, ByteWriter& out)
+bool BloatGeoset(ByteReader& in, const MdlGeometryHeader& header, ByteWriter& out, MeshWork& work)
 {
     const auto from = in.Read<MdlCompactGeoset>();
     if (in.HasFailed() || from.indexCount == 0 || from.vertexCount == 0 || from.texCoordSets > GR_FVF_TEXCOORD_SETS)
@@ -149,7 +149,8 @@ bool BloatGeoset(ByteReader& in, const MdlGeometryHeader& header, ByteWriter& ou
 
     const auto levels = MakeLevels(mesh, seams,
                                    {from.flags & MDL_COMPACT_KEEP_FIRST_LEVEL ? 0 : header.reduction[0],
-                                    from.flags & MDL_COMPACT_KEEP_SECOND_LEVEL ? 0 : header.reduction[1]});
+                                    from.flags & MDL_COMPACT_KEEP_SECOND_LEVEL ? 0 : header.reduction[1]},
+                                   work);
     const std::span<const uint16_t> lists[MDL_DETAIL_LEVELS] = {indices, levels[0], levels[1]};
     MdlFileGeoset geoset = {from.material, (from.flags & MDL_COMPACT_IS_DETAIL) != 0};
     for (size_t i = 0; i < MDL_DETAIL_LEVELS; ++i)
@@ -251,8 +252,9 @@ private:
         m_header.geosetCount = m_in.U32();
         if (m_header.geosetCount > MDL_GEOSETS_MAX)
             return false;
+        MeshWork work;
         for (uint32_t i = 0; i < m_header.geosetCount; ++i)
-            if (!BloatGeoset(m_in, m_header, m_out))
+            if (!BloatGeoset(m_in, m_header, m_out, work))
                 return false;
         return true;
     }

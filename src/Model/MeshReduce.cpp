@@ -19,9 +19,7 @@ constexpr float LEAST_TEXTURE_LEFT = 0.6f;
 // A vertex with more triangles stays as it is: each change at a vertex looks at all of them again.
 constexpr uint32_t MOST_TRIANGLES_AROUND = 256;
 
-// Vertices and triangles that are looked at, for each corner of the mesh and in all. As many vertices as indices can name need
-// 8 million in an orderly mesh. Thousands at one place would need years: such a mesh keeps the triangles that it has by then.
-constexpr uint64_t MOST_LOOKS = 2000, MOST_LOOKS_IN_ALL = 20'000'000;
+constexpr uint64_t MOST_LOOKS = 2000;     // of all the work, for each corner of the mesh
 
 constexpr uint32_t NONE = ~0u;
 
@@ -140,8 +138,10 @@ uint32_t Before(uint32_t corner)
 class Reducer
 {
 public:
-    Reducer(const MeshView& mesh, const MeshAdjacency& adjacency, std::span<const uint16_t> keptVertices)
-        : m_hasTexture(mesh.format & GR_FVF_TEXCOORD0), m_adjacency(adjacency)
+    Reducer(const MeshView& mesh, const MeshAdjacency& adjacency, std::span<const uint16_t> keptVertices,
+            uint64_t mostLooks)
+        : m_hasTexture(mesh.format & GR_FVF_TEXCOORD0),
+          m_mostLooks(std::min(MOST_LOOKS * mesh.indices.size(), mostLooks)), m_adjacency(adjacency)
     {
         AddVertices(mesh);
         AddTriangles(mesh.indices);
@@ -159,6 +159,8 @@ public:
         while (mostCollapses && !m_queue.IsEmpty() && m_queue.First()->cost < mostCost && !IsTired())
             mostCollapses -= Collapse(*m_queue.Pop());
     }
+
+    uint64_t Looks() const { return m_looks; }
 
     Array<uint16_t> Indices() const
     {
@@ -336,7 +338,7 @@ private:
                    });
     }
 
-    bool IsTired() const { return m_looks > std::min(MOST_LOOKS * m_corners.Count(), MOST_LOOKS_IN_ALL); }
+    bool IsTired() const { return m_looks > m_mostLooks; }
 
     // --- Costs ---
 
@@ -555,6 +557,7 @@ private:
     }
 
     bool m_hasTexture;
+    const uint64_t m_mostLooks;
     mutable uint64_t m_looks = 0;
     const MeshAdjacency& m_adjacency;
     Array<Vertex> m_vertices;
@@ -572,27 +575,28 @@ private:
 };
 
 Array<uint16_t> Reduce(const MeshView& mesh, const MeshAdjacency& adjacency, std::span<const uint16_t> keptVertices,
-                       float mostCost, uint32_t mostCollapses)
+                       float mostCost, uint32_t mostCollapses, MeshWork& work)
 {
     if (!ED_CHECK(MeshIsSound(mesh)) || !ED_CHECK(adjacency.byPlace.Count() == mesh.indices.size()))
         return {};
-    Reducer reducer(mesh, adjacency, keptVertices);
+    Reducer reducer(mesh, adjacency, keptVertices, work.looksLeft);
     reducer.Run(mostCost, mostCollapses);
+    work.looksLeft -= std::min(work.looksLeft, reducer.Looks());
     return reducer.Indices();
 }
 }
 
 Array<uint16_t> MeshReduceByCost(const MeshView& mesh, const MeshAdjacency& adjacency,
-                                 std::span<const uint16_t> keptVertices, float mostCost)
+                                 std::span<const uint16_t> keptVertices, float mostCost, MeshWork& work)
 {
-    return Reduce(mesh, adjacency, keptVertices, mostCost, ~0u);
+    return Reduce(mesh, adjacency, keptVertices, mostCost, ~0u, work);
 }
 
 Array<uint16_t> MeshReduceByCount(const MeshView& mesh, const MeshAdjacency& adjacency,
-                                  std::span<const uint16_t> keptVertices, uint32_t triangleCount)
+                                  std::span<const uint16_t> keptVertices, uint32_t triangleCount, MeshWork& work)
 {
     // Each collapse takes two triangles.
     const size_t triangles = mesh.indices.size() / 3;
     const size_t collapses = triangles > triangleCount ? (triangles - triangleCount) / 2 : 0;
-    return Reduce(mesh, adjacency, keptVertices, INFINITY, static_cast<uint32_t>(collapses));
+    return Reduce(mesh, adjacency, keptVertices, INFINITY, static_cast<uint32_t>(collapses), work);
 }

@@ -7,10 +7,18 @@
 
 #include "Model/MeshReduceAdj.h"
 
+// Vertices and triangles that may still be looked at, for all meshes of a file together. As many vertices as indices can name need
+// 8 million in an orderly mesh. Thousands at one place would need years: such a mesh keeps the triangles that it has when nothing is
+// left, and so do those after it.
+struct MeshWork
+{
+    uint64_t looksLeft = 20'000'000;
+};
+
 // The mesh must be sound, and the adjacency its own. Vertices to keep are never removed, nor others at their places.
 Array<uint16_t> MeshReduceByCost(const MeshView& mesh, const MeshAdjacency& adjacency,
-                                 std::span<const uint16_t> keptVertices, float mostCost);
+                                 std::span<const uint16_t> keptVertices, float mostCost, MeshWork& work);
 
 // Leaves about so many triangles, or more when what is kept demands it.
 Array<uint16_t> MeshReduceByCount(const MeshView& mesh, const MeshAdjacency& adjacency,
-                                  std::span<const uint16_t> keptVertices, uint32_t triangleCount);
+                                  std::span<const uint16_t> keptVertices, uint32_t triangleCount, MeshWork& work);

@@ -72,6 +72,7 @@ struct Expanded
     std::vector<std::array<uint16_t, 3>> placeVertices;
 };
 
+// The last one of several.
 std::optional<Expanded> Expand(const Bytes& section)
 {
     Bytes bytes;
@@ -81,22 +82,25 @@ std::optional<Expanded> Expand(const Bytes& section)
         return {};
     ByteReader in(bytes);
     EXPECT_EQ(in.U32(), bytes.size() - 8);
-    EXPECT_EQ(in.U32(), 1u);
     Expanded cloth;
-    const MdlFileCloth& head = cloth.head = in.Read<MdlFileCloth>();
-    cloth.oldNumbers = in.ReadList<uint32_t>(head.flags & MDL_CLOTH_SKINNED ? head.vertexCount : head.pinnedCount);
-    cloth.vertices = in.ReadList<Vertex>(head.vertexCount);
-    cloth.indices = in.ReadList<uint16_t>(head.indexCount);
-    cloth.weights = in.ReadList<float>(head.weightCount);
-    for (size_t level = 0; level < 2; ++level)
+    for (uint32_t left = in.U32(); left > 0; --left)
     {
-        cloth.ends[level] = in.ReadList<Pair>(head.constraintCounts[level]);
-        cloth.lengths[level] = in.ReadList<float>(head.constraintCounts[level]);
+        cloth = {};
+        const MdlFileCloth& head = cloth.head = in.Read<MdlFileCloth>();
+        cloth.oldNumbers = in.ReadList<uint32_t>(head.flags & MDL_CLOTH_SKINNED ? head.vertexCount : head.pinnedCount);
+        cloth.vertices = in.ReadList<Vertex>(head.vertexCount);
+        cloth.indices = in.ReadList<uint16_t>(head.indexCount);
+        cloth.weights = in.ReadList<float>(head.weightCount);
+        for (size_t level = 0; level < 2; ++level)
+        {
+            cloth.ends[level] = in.ReadList<Pair>(head.constraintCounts[level]);
+            cloth.lengths[level] = in.ReadList<float>(head.constraintCounts[level]);
+        }
+        cloth.coarseIndices = in.ReadList<uint16_t>(head.coarseIndexCount);
+        const uint32_t places = head.coarseVertexCount ? head.vertexCount - head.coarseVertexCount : 0;
+        cloth.placeWeights = in.ReadList<std::array<float, 3>>(places);
+        cloth.placeVertices = in.ReadList<std::array<uint16_t, 3>>(places);
     }
-    cloth.coarseIndices = in.ReadList<uint16_t>(head.coarseIndexCount);
-    const uint32_t places = head.coarseVertexCount ? head.vertexCount - head.coarseVertexCount : 0;
-    cloth.placeWeights = in.ReadList<std::array<float, 3>>(places);
-    cloth.placeVertices = in.ReadList<std::array<uint16_t, 3>>(places);
     EXPECT_TRUE(in.AtEnd());
     return cloth;
 }
@@ -170,6 +174,18 @@ TEST(MdlDecompCloth, TheCoarseLevelComesFirst)
         }
         EXPECT_LT(Vec3LengthSquared(place - cloth->vertices[coarse + i].position), 0.7f);
     }
+}
+
+// Each may take a second, and a file can have dozens: those that come late have no coarse level.
+TEST(MdlDecompCloth, CloaksShareTheWorkOfTheirLevels)
+{
+    const Bytes one = Curtain(55).Section();
+    const std::vector<uint8_t> record(one.begin() + 8, one.end());
+    const auto size = static_cast<uint32_t>(record.size());
+    const auto second = Expand(Joined({BytesOf(2 * size, uint32_t{2}), record, record}));
+    ASSERT_TRUE(second);
+    EXPECT_TRUE(second->head.flags & MDL_CLOTH_NO_COARSE_LEVEL);
+    EXPECT_FALSE(Expand(one)->head.flags & MDL_CLOTH_NO_COARSE_LEVEL);
 }
 
 TEST(MdlDecompCloth, ACoarseLevelHangsOnItsPinnedVertices)

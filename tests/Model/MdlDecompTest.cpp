@@ -13,7 +13,7 @@
 
 namespace
 {
-Bytes Sheet(const CompactSheet& sheet, float firstLevel, float secondLevel)
+Bytes Sheet(const CompactSheet& sheet, float firstLevel, float secondLevel, const std::vector<CompactSheet>& more = {})
 {
     MdlGeometryHeader header = {};
     header.reduction[0] = firstLevel;
@@ -21,7 +21,10 @@ Bytes Sheet(const CompactSheet& sheet, float firstLevel, float secondLevel)
     header.materialCount = header.stageCount = 1;
     const Bytes material =
         BytesOf(MdlFileMaterial{0, 0, 0, 0, 1}, uint16_t{0}, int8_t{0}, uint32_t{0}, uint8_t{0}, uint8_t{0});
-    return CompactGeometry(header, MDL_FILE_GEOSETS, Joined({material, BytesOf(uint32_t{1}), sheet.Geoset()}));
+    Bytes sections = Joined({material, BytesOf(static_cast<uint32_t>(1 + more.size())), sheet.Geoset()});
+    for (const CompactSheet& another : more)
+        Append(sections, another.Geoset());
+    return CompactGeometry(header, MDL_FILE_GEOSETS, sections);
 }
 
 // A chunk as the client loads it.
@@ -116,6 +119,18 @@ TEST(MdlDecomp, LevelsOfDetailGrowCoarser)
     const Loaded whole(Sheet(sheet, 0.3f, 1));
     EXPECT_EQ(whole.content.geosets[0].indices[2].size(), sheet.indices.size());
     EXPECT_TRUE(whole.content.geosets[0].isDetail);
+}
+
+// Hundreds of meshes that each need as much as one may would take minutes. Those that come late keep all triangles.
+TEST(MdlDecomp, MeshesShareTheWorkOfTheirLevels)
+{
+    const CompactSheet sheet(20);
+    CompactSheet heap(42);
+    for (Vec3& position : heap.positions)
+        position = {std::fmod(position.x, 3.0f), std::fmod(position.y, 3.0f), 0};
+    const Loaded loaded(Sheet(heap, 0.3f, 1, {sheet}));
+    ASSERT_EQ(loaded.content.geosets.size(), 2u);
+    EXPECT_EQ(loaded.content.geosets[1].indices[2].size(), sheet.indices.size());
 }
 
 TEST(MdlDecomp, ListsOfTheGeometryArriveWhole)

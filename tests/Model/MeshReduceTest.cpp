@@ -76,11 +76,13 @@ float Wavy(float x, float y)
 
 Array<uint16_t> ByCost(const Mesh& mesh, float cost, std::span<const uint16_t> kept = {})
 {
-    return MeshReduceByCost(mesh.View(), MeshReduceAdjBuild(mesh.View(), TOLERANCE), kept, cost);
+    MeshWork work;
+    return MeshReduceByCost(mesh.View(), MeshReduceAdjBuild(mesh.View(), TOLERANCE), kept, cost, work);
 }
 Array<uint16_t> ByCount(const Mesh& mesh, uint32_t triangles, std::span<const uint16_t> kept = {})
 {
-    return MeshReduceByCount(mesh.View(), MeshReduceAdjBuild(mesh.View(), TOLERANCE), kept, triangles);
+    MeshWork work;
+    return MeshReduceByCount(mesh.View(), MeshReduceAdjBuild(mesh.View(), TOLERANCE), kept, triangles, work);
 }
 
 // Of the sheet as seen from above; a triangle that turned over counts against it.
