@@ -35,7 +35,8 @@ bool s_holdsCache = false;
 
 uint32_t CountPieces(const MdlInstance& instance)
 {
-    constexpr size_t TABLES = 16;     // of what has particles, which take as much room as so many others
+    constexpr size_t TABLES = 16;         // of what has particles, which take as much room as so many others
+    constexpr size_t CLOTH_WORK = 64;     // constraints and collisions, which take as long as one of the others
     const MdlGeometryContent& geometry = *instance.geometry->content;
     const std::vector<uint32_t>& parts = instance.geometry->parts->materials;
     size_t constants = 0;
@@ -45,10 +46,16 @@ uint32_t CountPieces(const MdlInstance& instance)
             const MdlBinaryMaterial& own = geometry.binaryMaterials[material - geometry.materials.size()];
             constants += own.endConstant - own.firstConstant;
         }
+    size_t clothWork = 0;
+    for (const MdlCloth& cloth : geometry.cloth)
+    {
+        const size_t vertices = cloth.vertices.size() / (3 + 2 * cloth.texCoordSets);
+        clothWork += cloth.iterations * (cloth.constraints[0].size() + cloth.shapes.size() * vertices);
+    }
     return static_cast<uint32_t>(instance.skeleton->content->motions.front()->bones.size() + parts.size() + constants +
                                  geometry.sources.size() + geometry.lightningSources.size() +
                                  geometry.lightningTargets.size() + geometry.streaks.size() +
-                                 TABLES * geometry.emitters.size());
+                                 TABLES * geometry.emitters.size() + clothWork / CLOTH_WORK);
 }
 
 // False when there are enough.

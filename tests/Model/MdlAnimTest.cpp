@@ -476,6 +476,26 @@ GeometryFile Shimmer()
         Append(file.binaryMaterials, BytesOf(std::array<char, 2>{"a"}));
     return file;
 }
+
+// Cloth that takes as long as it may.
+GeometryFile Net()
+{
+    constexpr uint16_t VERTICES = 2800, SHAPES = 3;
+    MdlFileCloth cloth = {};
+    cloth.rangeCount = cloth.rangeBoneCount = cloth.pinnedCount = cloth.texCoordSets = 1;
+    cloth.iterations = 31;
+    cloth.vertexCount = VERTICES;
+    cloth.indexCount = 3;
+    cloth.shapeCount = SHAPES;
+    Bytes body = BytesOf(cloth, uint32_t{1}, uint32_t{0}, uint32_t{0}, std::array<float, VERTICES * 5>{},
+                         std::array<uint16_t, 3>{0, 1, 2});
+    ByteWriter(body).WriteList(std::vector<MdlClothShape>(SHAPES));
+    GeometryFile file;
+    file.header.flags = MDL_FILE_CLOTH;
+    file.cloth = BytesOf(static_cast<uint32_t>(body.size()), uint32_t{1});
+    Append(file.cloth, body);
+    return file;
+}
 }
 
 // A map may have thousands of them.
@@ -483,7 +503,8 @@ TEST_F(MdlAnimTest, ModelsWithManyEffectsDontFillTheMemory)
 {
     constexpr size_t MANY = 300;
     for (const std::u16string& file :
-         {Save("torch.mdl", Arm(), Torch(MDL_EMITTERS_MAX)), Save("shimmer.mdl", Arm(), Shimmer(), {}, {u"glass"})})
+         {Save("torch.mdl", Arm(), Torch(MDL_EMITTERS_MAX)), Save("shimmer.mdl", Arm(), Shimmer(), {}, {u"glass"}),
+          Save("net.mdl", Arm(), Net())})
     {
         std::vector<Owned<HModel>> models;
         for (size_t i = 0; i < MANY; ++i)
