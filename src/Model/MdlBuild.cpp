@@ -26,8 +26,8 @@ constexpr uint32_t CATEGORY_COMBINED = 1;
 uint32_t s_instances = 0;
 uint32_t s_attached = 0;     // of them, by movements
 
-// Bones, all that is drawn or draws, and what that is told in each frame. Maps have up to 65,535 things, and movements bring
-// others anew in each frame.
+// Bones, places for others, all that is drawn or draws, and what that is told in each frame. Maps have up to 65,535 things,
+// and movements bring others anew in each frame.
 constexpr uint32_t MOST_PIECES = 1 << 20, MOST_ATTACHED_PIECES = 1 << 18;
 uint32_t s_pieces = 0;
 uint32_t s_attachedPieces = 0;
@@ -52,8 +52,9 @@ uint32_t CountPieces(const MdlInstance& instance)
         const size_t vertices = cloth.vertices.size() / (3 + 2 * cloth.texCoordSets);
         clothWork += cloth.iterations * (cloth.constraints[0].size() + cloth.shapes.size() * vertices);
     }
-    return static_cast<uint32_t>(instance.skeleton->content->motions.front()->bones.size() + parts.size() + constants +
-                                 geometry.sources.size() + geometry.lightningSources.size() +
+    const MdlSkeletonContent& skeleton = *instance.skeleton->content;
+    return static_cast<uint32_t>(skeleton.locations.size() + skeleton.motions.front()->bones.size() + parts.size() +
+                                 constants + geometry.sources.size() + geometry.lightningSources.size() +
                                  geometry.lightningTargets.size() + geometry.streaks.size() +
                                  TABLES * geometry.emitters.size() + clothWork / CLOTH_WORK);
 }
@@ -70,8 +71,33 @@ bool TakePieces(MdlInstance& instance, uint32_t count)
     return true;
 }
 
+void ReleaseChildren(MdlInstance& instance, MdlLinkLocation& location)
+{
+    while (!location.children.empty())
+    {
+        const GrRef<MdlInstance> child = location.children.back();
+        location.children.pop_back();
+        --instance.childCount;
+        ModelRebindEmitters(*child, nullptr);
+        child->Set(MDL_LINKED, false);
+    }
+}
+
+void ReleaseLocations(MdlInstance& instance)
+{
+    for (MdlLinkLocation& location : instance.locations)
+        ReleaseChildren(instance, location);
+    instance.locations = {};
+}
+
+// Others can still hang on it, unless there are too many pieces even for that.
 void MakePrism(MdlInstance& instance)
 {
+    const size_t locations = instance.skeleton->content->locations.size();
+    if (TakePieces(instance, static_cast<uint32_t>(locations)))
+        instance.locations.resize(locations);
+    else
+        ReleaseLocations(instance);
     const Owned<HGrMaterial> white(GrBuildColorMaterial(0xFFFFFFFF));
     instance.model.reset(GrBuildDiscModel(WHITE_PRISM, white.get()));
     instance.Set(MDL_IS_LOADED, false);
@@ -142,18 +168,6 @@ void SetLastingTransforms(const MdlInstance& instance, const MdlGeometryParts& p
         GrModelResetTransform(model, parts.worldBone);
 }
 
-void ReleaseChildren(MdlInstance& instance, MdlLinkLocation& location)
-{
-    while (!location.children.empty())
-    {
-        const GrRef<MdlInstance> child = location.children.back();
-        location.children.pop_back();
-        --instance.childCount;
-        ModelRebindEmitters(*child, nullptr);
-        child->Set(MDL_LINKED, false);
-    }
-}
-
 // Children stay at locations that the new skeleton has too.
 void TakeOverLocations(MdlInstance& instance, std::vector<MdlLinkLocation> old, std::span<const MdlLocation> oldRecords)
 {
@@ -205,7 +219,6 @@ MdlInstance::MdlInstance(MdlGeometry& theGeometry, MdlSkeleton& theSkeleton, con
 {
     ++s_instances;
     const MdlSkeletonContent& content = *skeleton->content;
-    locations.resize(content.locations.size());
     if (!content.sequences.empty())
         primary = {0, content.sequences.front().start, &content.sequences.front()};
     effectColors[MDL_COLOR_WHOLE] = FIRST_COLOR;
@@ -221,8 +234,7 @@ MdlInstance::MdlInstance(MdlGeometry& theGeometry, MdlSkeleton& theSkeleton, con
 
 MdlInstance::~MdlInstance()
 {
-    for (MdlLinkLocation& location : locations)
-        ReleaseChildren(*this, location);
+    ReleaseLocations(*this);
     ModelMaterialSetRelease(opaqueMaterials);
     ModelMaterialSetRelease(fadedMaterials);
     ClearBuilt(*this);
@@ -277,6 +289,7 @@ void MdlBuild(MdlInstance& instance)
     }
     if (!TakePieces(instance, CountPieces(instance)))
         return MakePrism(instance);
+    instance.locations.resize(skeleton.locations.size());
 
     instance.Set(MDL_IS_LOADED, true);
     instance.reach = parts.reach;

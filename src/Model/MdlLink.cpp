@@ -23,7 +23,8 @@ MdlLinkLocation* FindLocation(MdlInstance& instance, ModelLocationId id)
 {
     const std::span<const MdlLocation> records = instance.skeleton->content->locations;
     const auto found = std::ranges::find(records, IdNumber(id), &MdlLocation::id);
-    return found != records.end() ? &instance.locations[static_cast<size_t>(found - records.begin())] : nullptr;
+    const auto place = static_cast<size_t>(found - records.begin());
+    return place < instance.locations.size() ? &instance.locations[place] : nullptr;     // some have none
 }
 
 template <typename Change>

@@ -24,6 +24,35 @@ TEST(GrEffect, ImpossibleBonesAreRefused)
 }
 
 #ifdef __SANITIZE_ADDRESS__
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+
+// Maps may have thousands, each of which breaks out when the one before has ended.
+TEST(GrEffect, WhatHasEndedLeavesItsMemoryToOthers)
+{
+    constexpr size_t MANY = 32, MOST_BYTES = 2 << 20;
+    const TestDevice device;
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    std::vector<Owned<HGrGeoset>> effects;
+    for (size_t i = 0; i < MANY; ++i)
+    {
+        const HGrCloud cloud = GrCloudCreate({.lifetime = {0.1f, 0.1f}});
+        effects.emplace_back(cloud);
+        GrCloudAddEmitter(cloud, {.interval = 1e-5f});
+        GrCloudSetFrames(cloud, {.columns = 256, .rows = 256, .count = 0x10000});
+        const HGrLightning lightning = GrLightningCreate({.lifetime = {0.1f, 0.1f}, .segments = 10'000});
+        effects.emplace_back(lightning);
+        GrLightningAddSource(lightning, {});
+        GrLightningAddTarget(lightning, {.position = {1, 0, 0}});
+
+        constexpr uint32_t ON[] = {1}, OFF[] = {0};
+        EXPECT_TRUE(GrCloudUpdate(cloud, 0.05f, ON));
+        EXPECT_FALSE(GrCloudUpdate(cloud, 1, OFF));
+        EXPECT_TRUE(GrLightningUpdate(lightning, 1, 1, 1));
+        EXPECT_FALSE(GrLightningUpdate(lightning, 1, 0, 0));
+    }
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + MOST_BYTES);
+}
+
 TEST(GrEffect, ASteadyFrameAllocatesNothing)
 {
     TestDevice device;

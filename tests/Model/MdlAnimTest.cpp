@@ -516,6 +516,25 @@ TEST_F(MdlAnimTest, ModelsWithManyEffectsDontFillTheMemory)
     }
 }
 
+TEST_F(MdlAnimTest, NorDoModelsOnWhichManyOthersCouldHang)
+{
+    constexpr uint32_t PLACES_OF_BONE = 31, MANY = 1200;
+    SkeletonFile rack;
+    for (uint32_t i = 0; i < MDL_RECORDS_MAX; ++i)
+    {
+        if (i && i % PLACES_OF_BONE == 0)
+            rack.AddBone({{}, 1}, BytesOf(std::array<uint16_t, 3>{}));
+        rack.Add(MDL_SECTION_LOCATIONS, BytesOf(MdlLocation{IdNumber(HAND), {}, i / PLACES_OF_BONE, 0}));
+    }
+    const std::u16string file = Save("rack.mdl", rack);
+    const Owned<HModel> arm = CreateArm();
+    std::vector<Owned<HModel>> racks;
+    for (uint32_t i = 0; i < MANY; ++i)
+        racks.push_back(Create(file));
+    EXPECT_FALSE(ModelLink(racks.back().get(), HAND, arm.get()));
+    EXPECT_TRUE(ModelLink(racks.front().get(), HAND, arm.get()));
+}
+
 TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)
 {
     const Owned<HModel> arm = CreateArm();

@@ -41,12 +41,6 @@ struct Emitter
     GrMatrix transform = GR_MATRIX_IDENTITY;
 };
 
-struct Frames
-{
-    GrCloudFrames desc;
-    Array<std::array<Vec2, 4>> corners;     // texture coordinates of each picture
-};
-
 // The emitter's way during a frame: a smooth curve, from 0 to 1.
 struct Path
 {
@@ -154,7 +148,11 @@ public:
     void PlaceEmitter(Emitter& emitter, const GrMatrix& transform) const;
     void SetColors(std::span<const GrColorKey> keys);
     void SetSizes(std::span<const GrSizeKey> keys);
-    void SetFrames(const GrCloudFrames& frames);
+    void SetFrames(const GrCloudFrames& frames)
+    {
+        m_desc.flags |= GR_CLOUD_SQUARES;
+        m_frames = frames;
+    }
     bool Update(float seconds, std::span<const uint32_t> emits);
     void StopEmitters() { m_emitters.Free(); }
     float RemainingLife() const;
@@ -174,7 +172,7 @@ private:
 
     size_t TableIndex(float age) const;
     const uint32_t* SortedOrder(const GrMatrix& matrix, const GrMatrix& view) const;
-    const Vec2* TextureCorners(float age) const;
+    std::array<Vec2, 4> TextureCorners(float age) const;
     template <typename Write>
     void ForEachDrawn(const DdiDynamicOutput& output, const GrMatrix& view, Write&& write) const;
     void WriteSquares(DdiDynamicOutput& output, const GrMatrix& view) const;
@@ -189,7 +187,7 @@ private:
     Array<uint32_t> m_colors{0xFFFFFFFF};
     Array<float> m_sizes;     // as many as colours, or none
     float m_tableRate = 0;
-    Frames m_frames;
+    GrCloudFrames m_frames;
 };
 
 CIGrCloud::CIGrCloud(const GrCloudDesc& desc, CIGrCloud* source)
@@ -242,21 +240,6 @@ void CIGrCloud::SetSizes(std::span<const GrSizeKey> keys)
     }
 }
 
-void CIGrCloud::SetFrames(const GrCloudFrames& frames)
-{
-    m_desc.flags |= GR_CLOUD_SQUARES;
-    m_frames.desc = frames;
-    m_frames.corners.Clear();
-    const float width = 1 / static_cast<float>(frames.columns), height = 1 / static_cast<float>(frames.rows);
-    for (uint32_t i = 0; i < frames.count; ++i)
-    {
-        const uint32_t cell = frames.first + i;
-        const float u = static_cast<float>(cell % frames.columns) * width;
-        const float v = static_cast<float>(cell / frames.columns) * height;
-        m_frames.corners.Append({Vec2{u, v}, {u + width, v}, {u + width, v + height}, {u, v + height}});
-    }
-}
-
 // --- Simulation ---
 
 bool CIGrCloud::Update(float seconds, std::span<const uint32_t> emits)
@@ -266,6 +249,7 @@ bool CIGrCloud::Update(float seconds, std::span<const uint32_t> emits)
     {
         GrBox box;
         Advance(0, seconds, box);
+        GrEffectGiveBack(m_particles);
         m_share.Set(GetVertexCount());
 
         // Those that vanish at once take as long to make, so they count until the next update.
@@ -444,15 +428,14 @@ size_t CIGrCloud::TableIndex(float age) const
     return std::min(index, m_colors.Count() - 1);
 }
 
-const Vec2* CIGrCloud::TextureCorners(float age) const
+std::array<Vec2, 4> CIGrCloud::TextureCorners(float age) const
 {
-    static constexpr Vec2 WHOLE[4] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    if (m_frames.corners.IsEmpty())
-        return WHOLE;
-    const GrCloudFrames& desc = m_frames.desc;
-    const float shown = std::min(desc.rate * age + 0.5f, MOST_SHOWN);
-    const uint32_t frame = (static_cast<uint32_t>(shown) + desc.first) % desc.count;
-    return m_frames.corners.Data()[frame].data();
+    const float shown = std::min(m_frames.rate * age + 0.5f, MOST_SHOWN);
+    const uint32_t cell = m_frames.first + (static_cast<uint32_t>(shown) + m_frames.first) % m_frames.count;
+    const float width = 1 / static_cast<float>(m_frames.columns), height = 1 / static_cast<float>(m_frames.rows);
+    const float u = static_cast<float>(cell % m_frames.columns) * width;
+    const float v = static_cast<float>(cell / m_frames.columns) * height;
+    return {{{u, v}, {u + width, v}, {u + width, v + height}, {u, v + height}}};
 }
 
 // The particles' indices, the farthest first.
@@ -526,7 +509,7 @@ void CIGrCloud::WriteSquares(DdiDynamicOutput& output, const GrMatrix& view) con
     ForEachDrawn(output, view,
                  [&](const Particle& particle, const Vec3& centre, float size, uint32_t color)
                  {
-                     const Vec2* uv = TextureCorners(particle.age);
+                     const std::array<Vec2, 4> uv = TextureCorners(particle.age);
                      const uint32_t turn = isTurned ? particle.turn : 0;
                      for (uint32_t k = 0; k < 4; ++k)
                          *vertex++ = {centre + corners[(turn + 4 * k) % TURNS] * size, color, uv[k]};
@@ -632,14 +615,13 @@ void GrCloudSetSizes(HGrCloud cloud, std::span<const GrSizeKey> keys)
 
 void GrCloudSetFrames(HGrCloud cloud, const GrCloudFrames& frames)
 {
-    constexpr uint32_t MOST_FRAMES = 0x10000;
     CIGrCloud* object = FromHandle(cloud);
     if (!object)
         return;
-    if (frames.columns && frames.rows && frames.count && frames.count <= MOST_FRAMES && frames.rate >= 0)
+    if (frames.columns && frames.rows && frames.count && frames.rate >= 0)
         object->SetFrames(frames);
     else
-        GrEffectRefuse("its texture holds no pictures, or too many");
+        GrEffectRefuse("its texture holds no pictures");
 }
 
 void GrCloudSetPlanes(HGrCloud cloud, std::span<const GrCloudPlane> planes)

@@ -40,6 +40,15 @@ private:
     uint32_t m_vertices = 0;
 };
 
+// Returns the memory of an outbreak once most of it is over: thousands of effects may have theirs in turn.
+template <typename T>
+void GrEffectGiveBack(Array<T>& array)
+{
+    constexpr size_t LITTLE = 8192 / sizeof(T);
+    if (array.Capacity() > LITTLE && array.Capacity() / 4 > array.Count())
+        array.Realloc(2 * array.Count());
+}
+
 // Whether the buffers of a device fit.
 bool GrEffectAccepts(const DdiDynamicOutput& output, const CIGrDynamicGeoset& geoset);
 

@@ -22,7 +22,6 @@ struct Bolt
     Vec3 end;
     float age = 0;
     float lifetime = 0;
-    uint32_t path = 0;     // its place among the paths
     float phase = 0;
     uint32_t source = 0;
     uint32_t target = 0;
@@ -84,15 +83,14 @@ private:
     void AgeBolts(float seconds);
     void Flicker(float seconds);
     void Strike(uint32_t source, uint32_t targets);
-    void MakePath(Bolt& bolt);
+    void MakePath(size_t bolt);
     void Bend(Vec2* path, uint32_t from, uint32_t to);
-    void WriteBolt(const Bolt& bolt, const Vec3& eye, uint32_t color, GrEffectVertex*& vertex) const;
+    void WriteBolt(const Bolt& bolt, const Vec2* path, const Vec3& eye, uint32_t color, GrEffectVertex*& vertex) const;
 
     GrLightningDesc m_desc;
     Array<Bolt> m_bolts{ArrayStep(5)};
     GrEffectShare m_share;
-    Array<Vec2> m_paths;             // one behind the other
-    Array<uint32_t> m_freePaths;     // of bolts that are gone
+    Array<Vec2> m_paths;     // of all bolts, one behind the other
     Array<Source> m_sources{ArrayStep(7)};
     Array<GrLightningEnd> m_targets{ArrayStep(10)};
     Array<uint32_t> m_colors{0xFFFFFFFF};
@@ -184,13 +182,16 @@ void CIGrLightning::AgeBolts(float seconds)
         bolt.age += seconds;
         if (bolt.age > bolt.lifetime)
         {
-            m_freePaths.Append(bolt.path);
+            m_paths.Move(i * PathSize(), m_paths.Count() - PathSize(), PathSize());
+            m_paths.Truncate(m_paths.Count() - PathSize());
             m_bolts.RemoveUnordered(i);
             continue;
         }
         box.Add(bolt.start);
         box.Add(bolt.end);
     }
+    GrEffectGiveBack(m_bolts);
+    GrEffectGiveBack(m_paths);
     m_share.Set(GetVertexCount());
     if (!m_bolts.IsEmpty())
         SetBound(box.min, box.max);
@@ -203,8 +204,8 @@ void CIGrLightning::Flicker(float seconds)
         return;
     m_flicker = GrEffectRandom(-1, 1);
     m_untilFlicker = 1 / m_desc.flickerRate;
-    for (Bolt& bolt : m_bolts)
-        MakePath(bolt);
+    for (size_t i = 0; i < m_bolts.Count(); ++i)
+        MakePath(i);
 }
 
 void CIGrLightning::Strike(uint32_t sourceIndex, uint32_t targets)
@@ -225,23 +226,16 @@ void CIGrLightning::Strike(uint32_t sourceIndex, uint32_t targets)
     bolt.start = PickPoint(source, target.position - source.position);
     bolt.source = sourceIndex;
     bolt.target = targetIndex;
-    if (m_freePaths.IsEmpty())
-    {
-        bolt.path = static_cast<uint32_t>(m_paths.Count() / PathSize());
-        m_paths.Resize(m_paths.Count() + PathSize(), {});
-    }
-    else
-        bolt.path = m_freePaths.Pop();
-    MakePath(bolt);
-    m_bolts.Append(bolt);
+    m_paths.Resize(m_paths.Count() + PathSize(), {});
+    MakePath(m_bolts.Append(bolt) - 1);
     m_share.Set(GetVertexCount());
 }
 
-void CIGrLightning::MakePath(Bolt& bolt)
+void CIGrLightning::MakePath(size_t bolt)
 {
     // Both ends stay where they are.
-    Bend(&m_paths[size_t(bolt.path) * PathSize()], 0, PathSize() - 1);
-    bolt.phase = GrEffectRandom(0, 1);
+    Bend(&m_paths[bolt * PathSize()], 0, PathSize() - 1);
+    m_bolts[bolt].phase = GrEffectRandom(0, 1);
 }
 
 // Moves the middle aside, then that of each half, ever less.
@@ -266,11 +260,13 @@ void CIGrLightning::OutputVertices(DdiDynamicOutput& output, const GrMatrix& vie
     output.matricesApplied = false;
     const Vec3 eye = GrMatrixInverseTransformPoint(output.matrices[0], GrMatrixInverseTransformPoint(view, {}));
     auto* vertex = static_cast<GrEffectVertex*>(output.vertices);
+    const Vec2* path = m_paths.Data();
     for (const Bolt& bolt : m_bolts)
     {
         const auto entry = static_cast<size_t>(bolt.age * m_tableRate + 0.5f);
-        WriteBolt(bolt, eye, GrMaterialPartColor(m_colors[std::min(entry, m_colors.Count() - 1)], output.drawFlags),
-                  vertex);
+        WriteBolt(bolt, path, eye,
+                  GrMaterialPartColor(m_colors[std::min(entry, m_colors.Count() - 1)], output.drawFlags), vertex);
+        path += PathSize();
     }
 
     // A triangle at each end, and squares between them.
@@ -293,7 +289,8 @@ void CIGrLightning::OutputVertices(DdiDynamicOutput& output, const GrMatrix& vie
     }
 }
 
-void CIGrLightning::WriteBolt(const Bolt& bolt, const Vec3& eye, uint32_t color, GrEffectVertex*& vertex) const
+void CIGrLightning::WriteBolt(const Bolt& bolt, const Vec2* path, const Vec3& eye, uint32_t color,
+                              GrEffectVertex*& vertex) const
 {
     const Vec3 d = bolt.end - bolt.start;
     const float length = std::sqrt(Vec3LengthSquared(d));
@@ -307,7 +304,6 @@ void CIGrLightning::WriteBolt(const Bolt& bolt, const Vec3& eye, uint32_t color,
               (m_desc.flags & GR_LIGHTNING_OWN_PHASES ? bolt.phase : 0);
     const float step = length / (parts * m_desc.textureLength);
 
-    const Vec2* path = m_paths.Data() + size_t(bolt.path) * PathSize();
     *vertex++ = {bolt.start, color, {u, 0.5f}};
     for (uint32_t i = 1; i <= m_desc.segments; ++i)
     {
