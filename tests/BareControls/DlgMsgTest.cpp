@@ -53,7 +53,7 @@ TEST_F(DlgMsgTest, ItStaysWhenItIsTold)
     EXPECT_TRUE(FrIsValid(box));
 }
 
-TEST_F(DlgMsgTest, ItsCheckBoxIsNoAnswer)
+TEST_F(DlgMsgTest, ItsCheckBoxAndItsLinksAreNoAnswer)
 {
     const FrameId box = Add(DlgMsgProc, PLACE, DLG_MSG_OK | DLG_MSG_CHECK_BOX);
     FrSendMessage(box, DlgMsgCheckMsg{true});
@@ -62,6 +62,9 @@ TEST_F(DlgMsgTest, ItsCheckBoxIsNoAnswer)
     constexpr uint32_t CHECK_BOX = 3;
     FrSendMessage(FrGetChild(box, CHECK_BOX), CtlBtnClickMsg{});
     EXPECT_EQ(TakeHeard(), "0CtlChecked-");
+    constexpr uint32_t TEXT = 1;
+    FrNotifyParent(FrGetChild(box, TEXT), CtlLinkClicked{7});
+    EXPECT_EQ(TakeHeard(), "0CtlLinkClicked");
     EXPECT_TRUE(FrIsValid(box));
 }
 

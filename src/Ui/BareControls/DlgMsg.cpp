@@ -60,9 +60,11 @@ public:
     template <DlgMsgButton BUTTON>
     void Answer()
     {
-        Finish(DlgMsgAnswered{BUTTON});
+        FrNotifyParent(Frame(), DlgMsgAnswered{BUTTON});
+        if (!FrTestStyle(Frame(), DLG_MSG_STAYS))
+            FrDestroy(Frame());
     }
-    void FollowLink(const CtlLinkClicked& in) { Finish(in); }
+    void FollowLink(const CtlLinkClicked& in) { FrNotifyParent(Frame(), in); }     // it still waits for an answer
     void Check(const CtlChecked& in) { FrNotifyParent(Frame(), in); }
 
     void GetChecked(DlgMsgGetCheckedMsg& in)
@@ -83,14 +85,6 @@ public:
 private:
     void SetSign();
     void Arrange(FrRoom& room);
-
-    template <typename Note>
-    void Finish(const Note& note)
-    {
-        FrNotifyParent(Frame(), note);
-        if (!FrTestStyle(Frame(), DLG_MSG_STAYS))
-            FrDestroy(Frame());
-    }
 };
 
 void DlgMsg::Create(const FrCreateMsg& in)

@@ -1,6 +1,6 @@
 // Message boxes: a text, one to three buttons, and a check box or a sign.
 //
-// A box tells its parent which button or link was clicked, and closes.
+// A box tells its parent which button was clicked, and closes; and which links, without closing.
 #pragma once
 
 #include "Ui/BareControls/CtlImg.h"

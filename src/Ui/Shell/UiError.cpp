@@ -309,9 +309,7 @@ class PlainError : public ErrorDlg
 public:
     void Create(const FrCreateMsg& in)
     {
-        uint32_t style = DLG_MSG_STAYS;     // when a link is clicked
-        if (!FrTestStyle(Frame(), UI_ERROR_NO_SIGN))
-            style |= DLG_MSG_SIGN_0;
+        uint32_t style = FrTestStyle(Frame(), UI_ERROR_NO_SIGN) ? 0 : uint32_t{DLG_MSG_SIGN_0};
         if (FrTestStyle(Frame(), UI_ERROR_WIDE))
             style |= DLG_MSG_WIDE;
         UiTell(Frame(), BOX, in.Text(), style);
