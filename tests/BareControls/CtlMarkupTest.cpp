@@ -194,6 +194,18 @@ TEST_F(CtlMarkupTest, StylesHoldUntilTheyAreClosed)
     EXPECT_EQ(TakeLog(), "");
 }
 
+// Each one that is closed has all others applied anew: with thousands, a text would take seconds.
+TEST_F(CtlMarkupTest, OnlySoManyTagsAreOpenAtATime)
+{
+    std::u16string text;
+    for (int i = 0; i < 256; ++i)
+        text += u"<b>";
+    text += u"<u>x</u></b><u>y";
+    Lay(text.c_str());
+    EXPECT_FALSE(StyleOf(u"x").effects & GR_FONT_UNDERLINE);
+    EXPECT_TRUE(StyleOf(u"y").effects & GR_FONT_UNDERLINE);
+}
+
 TEST_F(CtlMarkupTest, PicturesSayWhatTheyShow)
 {
     m_images = 2;

@@ -67,6 +67,20 @@ TEST_F(CtlTextMlTest, EachPieceOfALinkCanBeClicked)
     EXPECT_EQ(HearClicks([&] { Click(100, 5); }), std::vector<uint32_t>{});
 }
 
+// Each is a frame, and a single text may have thousands.
+TEST_F(CtlTextMlTest, TextsShareSoManyLinks)
+{
+    constexpr size_t MOST = 1 << 14;
+    constexpr Rect PLACE = {0, 0, 200, FR_TEXT_ANY_HEIGHT};
+    std::u16string links;
+    for (size_t i = 0; i < MOST + 100; ++i)
+        links += u"<a=1>x</a> ";
+    const FrameId full = AddText(links.c_str(), 0, PLACE), other = AddText(u"<a=1>x</a>");
+    EXPECT_EQ(Children(full).size() + Children(other).size(), MOST);
+    FrDestroy(full);
+    EXPECT_EQ(Children(AddText(u"<a=1>x</a>")).size(), 1u);
+}
+
 TEST_F(CtlTextMlTest, PicturesComeWithTheTextAndBelongToLinks)
 {
     const char16_t* const NAMES[] = {u"none"};

@@ -15,6 +15,7 @@ using Tag = CtlMarkupTag;
 
 constexpr float LINE_GAP = 2;
 constexpr float TOLERANCE = 0.01f;
+constexpr size_t MOST_OPEN_TAGS = 256;     // each one that ends applies all that are left
 
 // A picture that text flows around.
 struct Float
@@ -135,6 +136,8 @@ void Layouter::Handle(const Tag& tag)
 
 void Layouter::Open(const Tag& tag)
 {
+    if (m_tags.Count() == MOST_OPEN_TAGS)
+        return;
     if (tag.kind == Kind::ITEM)
         PlaceBullet(tag);
     m_tags.Append(tag);

@@ -26,6 +26,10 @@ enum ChildId : uint32_t
     LINK
 };
 
+// Links and pictures are frames. All texts share so many of them, as a single text may have thousands.
+constexpr size_t MOST_CHILDREN = 1 << 14;
+size_t s_children = 0;
+
 class FrameRuler final : public CtlMarkupRuler
 {
 public:
@@ -53,6 +57,8 @@ Owned<HGrMaterial> LoadImage(const char16_t* name)
 class TextMl : public CtlInstance
 {
 public:
+    ~TextMl() override { s_children -= m_children; }
+
     void Create(const FrCreateMsg& in)
     {
         if (in.Text())
@@ -96,6 +102,7 @@ private:
     std::vector<CtlMarkupRun> FindLinks() const;
 
     void Arrange(float width);
+    bool HasRoomForChild();
     void AddLink(const CtlMarkupRun& run, const Rect& rect);
     void AddImage(const CtlMarkupImage& image, const Rect& rect);
 
@@ -109,6 +116,7 @@ private:
     // Hangs down from 0. Measuring, placing children and drawing share it.
     CtlMarkupLayout m_layout;
     float m_width = -1;     // that it was made for; below 0: it is old
+    size_t m_children = 0;
 };
 
 // --- The text ---
@@ -246,14 +254,28 @@ bool FindPlace(Rect& rect, float frameHeight, float lineHeight)
 void TextMl::LayOut(const FrLayoutMsg& in)
 {
     FrDestroyChildren(Frame());
+    s_children -= std::exchange(m_children, 0);
     Arrange(in.width);
     const float line = FrGetFontHeight(Frame());
     for (const CtlMarkupImage& image : m_layout.images)
-        if (Rect rect = image.rect; FindPlace(rect, in.height, 0))
+        if (Rect rect = image.rect; FindPlace(rect, in.height, 0) && HasRoomForChild())
             AddImage(image, rect);
-    for (const CtlMarkupRun& run : m_layout.runs)
+    for (CtlMarkupRun& run : m_layout.runs)
         if (Rect rect = run.rect; run.style.isLink && FindPlace(rect, in.height, line))
-            AddLink(run, rect);
+        {
+            run.style.isLink = HasRoomForChild();     // else it is drawn as other text
+            if (run.style.isLink)
+                AddLink(run, rect);
+        }
+}
+
+bool TextMl::HasRoomForChild()
+{
+    if (s_children == MOST_CHILDREN)
+        return false;
+    ++s_children;
+    ++m_children;
+    return true;
 }
 
 void TextMl::Build(const FrBuildMsg& in)
