@@ -328,10 +328,12 @@ TEST_F(FcArchive, AFileThatIsAlwaysDamagedHoldsUpNoOthers)
 TEST_F(FcArchive, FetchesAnewWhatWasOfNoUse)
 {
     const Content useless = SomeContent(20000, 1), good = SomeContent(20000, 2);
-    const Served first = {{NEW, BASE}}, all[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
-    const uint32_t key = Request({BASE});
-    Connect({&first, 1});
+    constexpr FileId STRAY{9800};
+    const Served first[] = {{{NEW, BASE}}, {{STRAY, STRAY}}}, all[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    const uint32_t key = Request({BASE, STRAY});
+    Connect(first);
     ASSERT_TRUE(FcOnFileReceived(Pack(NEW, useless)));
+    ASSERT_TRUE(FcOnFileReceived(Pack(STRAY, useless)));
     ASSERT_TRUE(Until([&] { return IsDone(key); }));
 
     const FileId file[] = {BASE};
@@ -339,11 +341,12 @@ TEST_F(FcArchive, FetchesAnewWhatWasOfNoUse)
     EXPECT_EQ(Read(BASE), NONE);
     Restart();
     const uint32_t again = Request({BASE, OTHER});
-    Connect(all);     // that table lacked a file
+    Connect(all);     // that table lacked a file, and named one that others don't have
     EXPECT_TRUE(FcOnFileReceived(Pack(NEW, good)));
     EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, good)));
     ASSERT_TRUE(Until([&] { return IsDone(again); }));
     EXPECT_EQ(Read(BASE), good);
+    EXPECT_EQ(Read(STRAY), NONE);
 }
 
 // What only a player can see is wrong, as it is whole and current.

@@ -501,7 +501,7 @@ void FcForget(std::span<const FileId> files)
     for (const FileId file : files)
         if (FcIsServed({file, file}))
             FcDropContent(archive, file);
-    FcDropContent(archive, FC_FILE_DEPENDENCIES);
+    FcPutAway(archive, FC_FILE_DEPENDENCIES);     // the next one still purges what only this one names
 }
 
 void FcForgetAll()

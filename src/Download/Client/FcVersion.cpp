@@ -103,6 +103,17 @@ bool FcPlace(ExeArchiveFile* archive, const FcFile& file)
     return ExeFileDelete(archive, made);
 }
 
+void FcPutAway(ExeArchiveFile* archive, FileId base)
+{
+    const IdRange ids = FindIds(archive, base);
+    if (!ids)
+        return;
+    const ExeFileOneCommit together(archive);
+    Demote(archive, ids.smallest);
+    if (ids.largest != ids.smallest && !IsBackup(ids.largest))
+        Demote(archive, ids.largest);
+}
+
 void FcDropContent(ExeArchiveFile* archive, FileId file)
 {
     const ExeFileOneCommit together(archive);
@@ -148,11 +159,9 @@ void FcPurgeStale(ExeArchiveFile* archive, const FcDepTable& table)
         if (!file && stream.stream == FC_STREAM_ARRIVED && !std::ranges::binary_search(versions, stream.smallestId))
             FcDropContent(archive, stream.smallestId);
         // A file of several streams is listed as often, and put away once.
-        if (!file || file->version == stream.largestId || !FindIds(archive, stream.smallestId))
+        if (!file || file->version == stream.largestId)
             continue;
-        Demote(archive, stream.smallestId);
-        if (stream.largestId != stream.smallestId && !IsBackup(stream.largestId))
-            Demote(archive, stream.largestId);
+        FcPutAway(archive, stream.smallestId);
     }
 }
 

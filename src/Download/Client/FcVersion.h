@@ -28,6 +28,9 @@ FileId FcFindReference(ExeArchiveFile* archive, const FcFile& file);
 // Gives the finished file its ids, and deletes the older copies.
 bool FcPlace(ExeArchiveFile* archive, const FcFile& file);
 
+// Makes the current version an older one.
+void FcPutAway(ExeArchiveFile* archive, FileId base);
+
 // Deletes what an id names, under all its ids.
 void FcDropContent(ExeArchiveFile* archive, FileId file);
 
