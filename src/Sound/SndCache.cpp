@@ -118,8 +118,8 @@ void Read(CSndCacheImp& entry)
 {
     auto content = std::make_shared<const FileContent>(std::move(entry.file));
     --s_state->reading;
-    entry.isUsable = !content->Bytes().empty() &&
-                     content->Bytes().size() + s_state->bytes + SndThreadGetDecodingBytes() <= SND_MOST_BYTES;
+    entry.foundNoRoom = content->Bytes().size() + s_state->bytes + SndThreadGetDecodingBytes() > SND_MOST_BYTES;
+    entry.isUsable = !content->Bytes().empty() && !entry.foundNoRoom;
     if (!entry.isUsable)
         return;
     if (RiffGetFileType(content->Bytes()) == SND_SCRIPT_FILE)
@@ -219,6 +219,7 @@ void SndCacheFind(const char16_t* name, CSoundHandle* handle, const SndPlayParam
         return;
     if (!entry)
         entry = &Create(name, params.flags);
+    entry->isUsable |= std::exchange(entry->foundNoRoom, false);
     entry->inIdle.Unlink();
     SndSoundAdd(*entry, handle, params);
     if (entry->sounds.Last()->hasEnded)     // there are enough

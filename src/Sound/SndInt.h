@@ -362,6 +362,7 @@ struct CSndCacheImp
 
     char16_t name[PATH_SIZE] = {};
     bool isUsable = true;
+    bool foundNoRoom = false;     // beside the others: the next sound tries it again
     WAVEFORMATEX format = {};
     uint32_t flags = 0;     // of the sound that it was made for
 

@@ -175,16 +175,21 @@ TEST_F(SoundFiles, ArentDecodedWhileOthersTakeTooMuch)
 
 TEST_F(SoundFiles, CountAlreadyWhileTheyWaitToBeDecoded)
 {
-    constexpr uint32_t LENGTH = 200'000, LEFT = 5 << 20;     // one of some 3 MB fits
-    const std::string large = "AMP" + std::string("\x01\0\0\0\0\0\0\0", 8) + SilentFile(LENGTH);
-    root.Write("one", large);
-    root.Write("other", large);
-    CSndCacheImp others;
-    SndCacheAddOwnBytes(others, SND_MOST_BYTES - LEFT);
-    const Owned<HSound> one(SndPlay(u"C:\\one", SND_LOOP)), other(SndPlay(u"C:\\other", SND_LOOP));
-    EXPECT_TRUE(system.Until([&] { return !SndIsActive(other.get()); }));
-    EXPECT_TRUE(SndIsActive(one.get()));
-    SndCacheReturnOwnBytes(others, SND_MOST_BYTES - LEFT);
+    Write("tone", Wave(RATE / 10, 44));
+    constexpr size_t OTHERS = 32;
+    root.Write("other", SilentFile(100));
+    std::filesystem::resize_file(root / "other", SND_MOST_BYTES / OTHERS);
+    const auto content = std::make_shared<const FileContent>(u"C:\\other");
+    std::vector<Owned<HDecodeTask>> others;
+    for (size_t i = 0; i < OTHERS; ++i)
+        others.emplace_back(SndDecodeTaskCreate(content, 0, nullptr));
+    const Owned<HSound> tone(SndPlay(u"C:\\tone", SND_LOOP));
+    EXPECT_TRUE(system.Until([&] { return !SndIsActive(tone.get()); }));
+    others.clear();
+    system.Step();
+    const Owned<HSound> again(SndPlay(u"C:\\tone", SND_LOOP));
+    EXPECT_TRUE(system.Until([&] { return !SndIsActive(again.get()) || SndGetStat(SndStat::CACHE_BYTES) > 0; }));
+    EXPECT_TRUE(SndIsActive(again.get())) << "what found no room is heard later";
 }
 
 TEST_F(SoundFiles, ArentDecodedWhenNobodyHearsThem)
