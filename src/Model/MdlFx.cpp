@@ -137,8 +137,8 @@ BoltEnd PlaceBolt(const MdlInstance& instance, const GrMatrix& place, const auto
 
 // ---- Sounds and attached models -------------------------------------------------------------------------------------
 
-// How much the movements of all models may begin in one frame. A file can name thousands for each moment, and even what isn't
-// heard or seen in the end takes its time.
+// How much the movements of all models may begin in one frame. A file can name thousands for each moment, and even what
+// isn't heard or seen in the end takes its time.
 class FrameBudget
 {
 public:

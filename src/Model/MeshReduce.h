@@ -7,9 +7,9 @@
 
 #include "Model/MeshReduceAdj.h"
 
-// Vertices and triangles that may still be looked at, for all meshes of a file together. As many vertices as indices can name need
-// 8 million in an orderly mesh. Thousands at one place would need years: such a mesh keeps the triangles that it has when nothing is
-// left, and so do those after it.
+// Vertices and triangles that may still be looked at, for all meshes of a file together. As many vertices as indices can
+// name need 8 million in an orderly mesh, but thousands at one place would need years. When nothing is left, that mesh and
+// those after it keep the triangles that they have.
 struct MeshWork
 {
     uint64_t looksLeft = 20'000'000;

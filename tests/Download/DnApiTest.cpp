@@ -276,7 +276,8 @@ TEST(DnSplash, BeginsAnewWhenAVersionIsPublishedMeanwhile)
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm->Log();
 }
 
-// Some server may have sent it like that, under the version that others have. Whoever is asked for what only it has ends the line.
+// Some server may have sent it like that, under the version that others have. Whoever is asked for what only it has ends
+// the line.
 TEST(DnSplash, FetchesATableAnewThatLeadsNowhere)
 {
     const TestRoot root;

@@ -461,7 +461,7 @@ private:
         return false;
     }
 
-    // Some server may have sent one that names files which no other has, and these end the line when they are asked for them.
+    // Some server may have sent one that names files which no other has: whoever is asked for them ends the line.
     void DoubtTable()
     {
         FcForget({});

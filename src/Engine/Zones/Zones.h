@@ -49,6 +49,6 @@ struct ZnPlacementRecord
     float scale = 1;
 };
 
-// Adds all plants of a level, from 1 on, and those above it; the filter leaves out those that nobody bumps into. When there are
-// more than any map has, the others are left out, too.
+// Adds all plants of a level, from 1 on, and those above it; the filter leaves out those that nobody bumps into. Of more
+// than half a million, some are left out, too.
 void ZnEnumPlacements(ZoneSet& zones, uint32_t level, bool onlySolid, std::vector<ZnPlacementRecord>& plants);

@@ -11,8 +11,8 @@
 #include <memory>
 #include <variant>
 
-// Of a picture that can be changed, at most: four times our largest. To colour, mask and compress it takes its time for each pixel,
-// and a file's picture may be shown by many, each in a colour of its own.
+// Of a file's picture that can be changed: our largest has half as many. To colour, mask and compress it takes time for
+// each pixel, and many may show it, each in a colour of its own.
 constexpr uint64_t GR_MOST_CHANGED_PIXELS = 1 << 20;
 
 // Pixels as a device layer gets them.
