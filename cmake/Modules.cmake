@@ -193,13 +193,16 @@ function(ky_benchmarks)
     endforeach()
 endfunction()
 
-# Fuzz targets: tests/Fuzz/<Name>Fuzz.cpp makes the program <Name>Fuzz. Only the preset fuzz builds them.
+# Fuzz targets: tests/Fuzz/<Name>Fuzz.cpp makes the program <Name>Fuzz. Only the preset fuzz links them; others just
+# compile them.
 function(ky_fuzzers)
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/Fuzz/*Fuzz.cpp)
     if(NOT KY_FUZZ)
+        add_library(fuzzers OBJECT EXCLUDE_FROM_ALL ${sources})
+        target_include_directories(fuzzers PRIVATE ${CMAKE_SOURCE_DIR}/tests)
         return()
     endif()
     get_property(modules GLOBAL PROPERTY KY_MODULES)
-    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/Fuzz/*Fuzz.cpp)
     foreach(source IN LISTS sources)
         get_filename_component(name ${source} NAME_WE)
         add_executable(${name} ${source})

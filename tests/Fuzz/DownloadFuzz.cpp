@@ -18,8 +18,7 @@ void UseTable(FcDepTable& table)
     std::vector<FileId> bases;
     for (const FcFile& file : table.Files())
     {
-        const FcFile* found = table.Find(file.base);
-        Require(FcIsServed(file) && found && *found == file);
+        Require(FcIsServed(file) && table.Find(file.base) == file);
         bases.push_back(file.base);
     }
     for (const FcDepth depth : {FcDepth::ALONE, FcDepth::WITH_NEEDS})

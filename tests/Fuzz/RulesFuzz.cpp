@@ -64,7 +64,7 @@ void FuzzNames(const std::u16string& text, uint32_t choice)
     char16_t output[33];
     const auto script = static_cast<GmScript>(choice % GM_SCRIPTS);
     for (const auto check : {GmNameValidateCharacter, GmNameValidateGuild, GmNameValidateTag})
-        if (check(output, text.c_str(), script).broken == 0)
+        if (check(std::span(output), text.c_str(), script).broken == 0)
             Expect(text == output);
     GmNameCheckEmail(output, text.c_str(), choice & 6);
     if (GmChatTextFilter(output, text.c_str(), choice % 9, choice & 16).error == GM_TEXT_OK)
