@@ -40,11 +40,16 @@ void Combine(HModel model, std::span<const MdlGeometryRef> pieces, std::span<uin
         MdlCombineParts(*instance, pieces, fileFlags);
 }
 
-// A mesh, seen through the placement of the model, which is on the model stack then.
+// A mesh to stand on, seen through the placement of the model, which is on the model stack then.
 HGrGeoset PlacedMesh(HModel model, uint32_t mesh)
 {
     MdlInstance* instance = MdlGetInstance(model);
     if (!instance || !ED_CHECK(mesh > 0))
+        return nullptr;
+    // Floors have dozens. All who stand on one look through it in each picture.
+    constexpr size_t MOST_INDICES = 3 << 16;
+    const std::span<const MdlMesh> meshes = instance->geometry->content->collision;
+    if (mesh > meshes.size() || meshes[mesh - 1].indices.size() > MOST_INDICES)
         return nullptr;
     MdlLoadPlacement(*instance);
     return MdlGetCollisionMesh(*instance->geometry, mesh - 1);

@@ -279,6 +279,24 @@ TEST_F(MdlInstanceTest, CollisionMeshesAreHitFromAbove)
     EXPECT_FALSE(patch.geoset);
 }
 
+// A hundred people on one held up the game for seconds.
+TEST_F(MdlInstanceTest, FloorsHaveSoManyTriangles)
+{
+    for (const uint32_t triangles : {1u << 16, (1u << 16) + 1})
+    {
+        GeometryFile geometry;
+        geometry.header.collisionCount = 1;
+        geometry.collision = BytesOf(MdlFileMesh{3 * triangles, 3});
+        for (uint32_t i = 0; i < triangles; ++i)
+            Append(geometry.collision, BytesOf(std::array<uint16_t, 3>{0, 2, 1}));
+        Append(geometry.collision, BytesOf(Vec3{-9, -9, -5}, Vec3{9, -9, -5}, Vec3{0, 9, -5}));
+        const Owned<HModel> model = Create(Save("floor.mdl", PersonSkeleton(), geometry));
+        ModelSetLocation(model.get(), {});
+        GrTransLoadIdentity(GR_TRANS_MODEL);
+        EXPECT_EQ(ModelQueryCollisionHeight(model.get(), {0, 0, 0}, 1).has_value(), triangles <= 1 << 16);
+    }
+}
+
 TEST_F(MdlInstanceTest, ClustersShareTheirTextures)
 {
     GeometryFile grass;
