@@ -4,6 +4,7 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlInt.h"
 #include "Model/ModelLocation.h"
+#include "Model/ModelWork.h"
 #include "Platform/Main/MainCli.h"
 
 #include <algorithm>
@@ -350,8 +351,17 @@ uint32_t ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& directi
     return 0;
 }
 
-uint32_t ModelGetCollisionSize(HModel model)
+uint32_t ModelGetWork(HModel model)
 {
     const MdlInstance* instance = MdlGetInstance(model);
-    return instance ? instance->geometry->content->collisionSize : 0;
+    if (!instance)
+        return 0;
+    constexpr size_t PIECE = 8, PART = 32, LIGHT = 64;
+    const MdlGeometryContent& geometry = *instance->geometry->content;
+    size_t work = PIECE * instance->pieces + PART * geometry.geosets.size() + LIGHT * geometry.lights.size();
+    for (const std::span<const MdlVisibilityAction> actions : geometry.visibilityActions)
+        work += actions.size();
+    for (const MdlMesh& mesh : geometry.collision)
+        work += mesh.vertices.size() + mesh.indices.size() / 3;
+    return static_cast<uint32_t>(work);     // their file limits all of them
 }

@@ -392,7 +392,6 @@ struct MdlGeometryContent
     std::span<const MdlStreakSet> streakSets;
     std::span<const MdlStreak> streaks;
     std::span<const MdlMesh> collision;
-    uint32_t collisionSize = 0;     // its corners and triangles
     std::span<const std::span<const MdlVisibilityAction>>
         visibilityActions;     // for the skeleton's groups; some may lack theirs
     MdlNames textureNames;

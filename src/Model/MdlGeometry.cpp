@@ -303,7 +303,6 @@ public:
             if (mesh.indices.empty() || mesh.vertices.empty() || !AreBelow(mesh.indices, record.vertexCount) ||
                 !MdlAreUsable(mesh.vertices))
                 return false;
-            m_content.collisionSize += record.vertexCount + record.indexCount / 3;
         }
         m_content.collision = meshes;
         Section(MDL_SECTION_WALLS, m_header.wallCount);

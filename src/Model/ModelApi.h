@@ -300,9 +300,6 @@ bool ModelBuildCollisionPatch(HModel model, const Vec3& point, uint32_t mesh, fl
 // The number of the mesh that is hit, or 0. Lowers the distance to the hit. The ray widens by the slope.
 uint32_t ModelIntersectRay(HModel model, const Vec3& origin, const Vec3& direction, float slope, float& distance);
 
-// The corners and triangles of all meshes, which a ray has to look through.
-uint32_t ModelGetCollisionSize(HModel model);
-
 // --- Collision files, which tell of a model without loading it ---
 
 // Null, and a line in the log, when there is none.

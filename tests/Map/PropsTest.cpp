@@ -206,9 +206,9 @@ TEST_F(Props, AreDrawnUpToSoManyTrianglesNearestFirst)
     for (Prop& prop : set->props)
     {
         EXPECT_GT(prop.triangles, 0u);
-        prop.triangles = 250'000;
+        prop.triangles = 500'000;
     }
-    set->props[1].triangles = 600'000;     // what never fits leaves room for the others
+    set->props[1].triangles = 1'200'000;     // what never fits leaves room for the others
     PropsUpdate(*set, {0, 0, -50}, {0, 100, -50}, 10000);
     const std::vector<Prop*> near = {&set->props[3], &set->props[0]};
     EXPECT_EQ(set->seen[MAP_VIEW_EYE], near);
@@ -307,23 +307,69 @@ TEST_F(Props, AreMetWhereTheyStand)
     EXPECT_FALSE(PropsTestModelRay(*set, 0, {0, -500, -20}, north, distance));
 }
 
-// Each click looks through them: with the worst file, that took seconds.
-TEST_F(Props, CountTheirCollisionMeshesAsDrawn)
+// Its mesh for collisions is one of the largest: it takes more than half of what a picture has room for.
+std::string LargeHouse()
 {
-    constexpr uint32_t TRIANGLES = 300'000;
+    constexpr uint32_t TRIANGLES = 600'000;
     GeometryFile geometry;
     geometry.header.collisionCount = 1;
     geometry.collision = BytesOf(MdlFileMesh{3 * TRIANGLES, 3});
     Append(geometry.collision, Bytes(6 * TRIANGLES));
     Append(geometry.collision, BytesOf(Vec3{}, Vec3{}, Vec3{}));
-    m_root.Write("house.mdl", ChunkedFile(SkeletonFile(), geometry).Save());
+    return ChunkedFile(SkeletonFile(), geometry).Save();
+}
+
+// Rays move each vertex, whether a triangle has it or not.
+std::string HouseOfVertices()
+{
+    constexpr uint32_t VERTICES = 60'000, SIZE = 24;
+    GeometryFile geometry;
+    geometry.geosets =
+        BytesOf(MdlFileGeoset{0, 0, {3, 3, 3}, VERTICES, 0x5, 1, 1, 0}, std::array<uint16_t, 3>{0, 1, 2});
+    Append(geometry.geosets, Bytes(VERTICES * SIZE));
+    Append(geometry.geosets, BytesOf(uint32_t{1}, uint32_t{0}));
+    return ChunkedFile(SkeletonFile(), geometry).Save();
+}
+
+// With the worst files, one picture took minutes, and each click seconds.
+TEST_F(Props, AreShownAsLongAsThereIsRoom)
+{
+    struct Case
+    {
+        const char* name;
+        std::string house;
+        size_t fit;
+    };
+    for (const Case& test : {Case{"collision meshes", LargeHouse(), 1}, {"vertices", HouseOfVertices(), 52}})
+    {
+        m_root.Write("house.mdl", test.house);
+        FullProps file;
+        for (size_t i = 0; i < test.fit + 5; ++i)
+            file.Add({0, static_cast<float>(1000 - 10 * i), 0});
+        const OwnedProps set = file.Import();
+        Frame(*set, {0, 0, -50}, {0, 100, -50});
+        EXPECT_EQ(m_models.size(), test.fit) << test.name;
+        Frame(*set, {0, 0, -50}, {0, 100, -50});
+        EXPECT_EQ(m_models.size(), test.fit) << test.name;
+        EXPECT_EQ(set->seen[MAP_VIEW_EYE].front(), &set->props.back()) << test.name << ": the nearest";
+    }
+}
+
+// Else whoever walks past thousands fills the memory.
+TEST_F(Props, KeepSoManyModels)
+{
+    m_root.Write("house.mdl", LargeHouse());
     FullProps file;
-    file.Add({0, 600, 0});
-    file.Add({0, 300, 0});
+    for (int i = 0; i < 12; ++i)
+        file.Add({0, 400.0f * static_cast<float>(i), 0});
     const OwnedProps set = file.Import();
-    Frame(*set, {0, 0, -50}, {0, 100, -50});
-    PropsUpdate(*set, {0, 0, -50}, {0, 100, -50}, 10000);
-    EXPECT_EQ(set->seen[MAP_VIEW_EYE], std::vector{&set->props[1]});
+    for (const Prop& prop : set->props)
+    {
+        for (int i = 0; i < 2; ++i)     // the second one knows what they take
+            Frame(*set, prop.position, {0, 6000, -50});
+        EXPECT_TRUE(prop.model);
+        EXPECT_LE(std::ranges::count_if(set->props, [](const Prop& each) { return each.model != nullptr; }), 2);
+    }
 }
 
 // Else the same colour would change nothing when it comes again.

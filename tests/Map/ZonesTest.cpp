@@ -199,6 +199,28 @@ TEST_F(Zones, TellOfSoManyPlants)
     }
 }
 
+// A wood of trees with the largest meshes held up each picture, and filled the memory.
+TEST_F(Zones, HaveSoManyModels)
+{
+    constexpr uint32_t TRIANGLES = 600'000;
+    GeometryFile geometry;
+    geometry.header.collisionCount = 1;
+    geometry.collision = BytesOf(MdlFileMesh{3 * TRIANGLES, 3});
+    Append(geometry.collision, Bytes(6 * TRIANGLES));
+    Append(geometry.collision, BytesOf(Vec3{}, Vec3{}, Vec3{}));
+    m_root.Write("tree.mdl", ChunkedFile(SkeletonFile(), geometry).Save());
+    const OwnedZones zones = Import({.plants = {{.radius = 80}}, .zones = {Square({-6000, -6000, 6000, 6000})}});
+    std::vector<HGrModel> models;
+    for (const Vec3& eye : {Vec3{-5000, -5000, -50}, {5000, 5000, -50}, {-5000, -5000, -50}})
+    {
+        ZnUpdate(*zones, eye, eye + Vec3{0, 100, 0});
+        EXPECT_EQ(zones->content->planted->seen[MAP_VIEW_EYE].size(), 7u);
+        models.clear();
+        ZnRender(*zones, MAP_VIEW_EYE, 1, 1, 1, models);
+        EXPECT_LT(models.size(), 3u) << "one tree, which may be fading";
+    }
+}
+
 TEST_F(Zones, GrowTheSameForEverybody)
 {
     const OwnedZones zones = Import({.plants = {{.radius = 80, .gap = 60, .density = 0.8f, .noise = ZONE_NOISE_LIGHT},

@@ -1,5 +1,6 @@
 // The list of props, and which of them are seen.
 #include "Base/rtl/Math.h"
+#include "Engine/Map/MapRoom.h"
 #include "Engine/Props/PropsInt.h"
 #include "Graphics/Core/PostProc.h"
 
@@ -13,7 +14,6 @@ constexpr float UNKNOWN_RADIUS = 200;
 
 // Of them in each view. Large maps have hundreds; a file may have 65,535 in one place, which take minutes to draw.
 constexpr size_t MOST_SEEN = 2048;
-constexpr size_t MOST_TRIANGLES = 1 << 19;     // of them together: three times as many as our fullest map has
 
 int32_t CellsOf(float length)
 {
@@ -44,19 +44,20 @@ void Collect(PropSet& set, const PartitionCell& cell)
 // Whoever stands among more than can be drawn sees those around him.
 void KeepNearest(std::vector<Prop*>& seen, const Vec3& eye)
 {
+    const auto trianglesOf = [](const Prop* prop) { return prop->model ? prop->triangles : prop->info->work; };
     size_t triangles = 0;
     for (const Prop* prop : seen)
-        triangles += prop->triangles;
-    if (seen.size() <= MOST_SEEN && triangles <= MOST_TRIANGLES)
+        triangles += trianglesOf(prop);
+    if (seen.size() <= MOST_SEEN && triangles <= MapRoom::MOST_TRIANGLES)
         return;
     const auto distance = [&](const Prop* prop)
     { return prop->flags & MAP_PROP_ALWAYS_NEAR ? 0 : Vec3LengthSquared(prop->position - eye); };
     std::ranges::sort(seen, {}, distance);
-    size_t kept = 0, trianglesLeft = MOST_TRIANGLES;
+    size_t kept = 0, trianglesLeft = MapRoom::MOST_TRIANGLES;
     for (Prop* prop : seen)
-        if (kept < MOST_SEEN && prop->triangles <= trianglesLeft)
+        if (kept < MOST_SEEN && trianglesOf(prop) <= trianglesLeft)
         {
-            trianglesLeft -= prop->triangles;
+            trianglesLeft -= trianglesOf(prop);
             seen[kept++] = prop;
         }
     seen.resize(kept);

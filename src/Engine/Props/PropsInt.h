@@ -12,6 +12,7 @@ struct PropModelInfo
 {
     const char16_t* name = nullptr;
     ModelCylinder cylinder;
+    uint32_t work = 0;     // of the last one
     bool isKnown = false;
     bool staysOpaque = false;
 };
@@ -28,6 +29,7 @@ struct Prop
     const char16_t* texture = nullptr;     // for a slot of the model
 
     Owned<HModel> model;     // from when it is first seen
+    uint32_t work = 0;       // ModelGetWork
     ModelSequenceId sequence{};
     uint32_t sequenceFlags = 0;
     std::optional<ColorAdjust> tint;
@@ -36,7 +38,7 @@ struct Prop
     uint32_t frame = 0;                        // of the map, in which it moved last
     uint32_t pass = 0;                         // of PropSet, in which the eye saw it last
     size_t firstDrawn = 0, drawnCount = 0;     // in PropSet::drawn, for that pass
-    uint32_t triangles = 0;                    // as it was drawn last, and for rays
+    uint32_t triangles = 0;                    // as it was drawn last, with the work of its model
 
     MapFade fade;
 };
@@ -70,6 +72,7 @@ struct PropSet
 
     int32_t collection = 0;
     std::array<std::vector<Prop*>, MAP_VIEWS> seen;
+    size_t work = 0;     // of all models that there are now
     uint32_t pass = 1;
     std::vector<HGrModel> drawn;     // for the eye
 

@@ -2,11 +2,12 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Math.h"
 #include "Engine/Map/Map.h"
+#include "Engine/Map/MapRoom.h"
 #include "Engine/Props/PropsInt.h"
 #include "Graphics/Core/GrModel.h"
-#include "Graphics/Core/GrModelList.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Core/PostProc.h"
+#include "Model/ModelWork.h"
 
 #include <cmath>
 #include <limits>
@@ -111,6 +112,8 @@ void BindModel(PropSet& set, Prop& prop)
 {
     prop.model = MakeModel(prop);
     const HModel model = prop.model.get();
+    prop.work = prop.info->work = ModelGetWork(model);
+    set.work += prop.work;
     ModelPlaySequence(model, prop.sequence, prop.sequenceFlags);
     if (prop.paint)
         ApplyPaint(set, prop);
@@ -166,29 +169,26 @@ void UpdateOpacity(const PropSet& set, Prop& prop, float seconds)
 
 // --- The two views ---
 
-// A click looks through the collision meshes of all that is seen.
-uint32_t CountTriangles(const Prop& prop, std::span<const HGrModel> drawn)
-{
-    return GrModelsCountTriangles(drawn) + ModelGetCollisionSize(prop.model.get());
-}
-
 void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrModel>& models,
                   std::vector<HGrModel>* mirrors)
 {
     ++set.pass;
     set.drawn.clear();
+    MapRoom room;     // nobody has counted new ones yet
     size_t rate = frame % std::size(RATES);
     for (Prop* prop : set.seen[MAP_VIEW_EYE])
     {
+        if (!prop->model && !room.HasFor(prop->info->work))
+            continue;
         const float moves = StartFrame(set, *prop, frame, seconds);
         prop->pass = set.pass;
         prop->firstDrawn = set.drawn.size();
         ModelAnimate(prop->model.get(), &set.drawn, moves * RATES[rate]);
+        prop->triangles = room.Take(prop->work, set.drawn, prop->firstDrawn);
         prop->drawnCount = set.drawn.size() - prop->firstDrawn;
         UpdateOpacity(set, *prop, seconds);
 
         const std::span<const HGrModel> drawn = set.DrawnOf(*prop);
-        prop->triangles = CountTriangles(*prop, drawn);
         models.insert(models.end(), drawn.begin(), drawn.end());
         if (mirrors && prop->flags & MAP_PROP_MIRRORS_SCREEN)
             mirrors->insert(mirrors->end(), drawn.begin(), drawn.end());
@@ -198,13 +198,29 @@ void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrMo
 
 void RenderForWater(PropSet& set, float seconds, uint32_t frame, std::vector<HGrModel>& models)
 {
+    MapRoom room;     // nobody has counted new ones yet
     for (Prop* prop : set.seen[MAP_VIEW_WATER])
     {
+        if (!prop->model && !room.HasFor(prop->info->work))
+            continue;
         const float moves = StartFrame(set, *prop, frame, seconds);
         const size_t before = models.size();
         ModelAnimate(prop->model.get(), &models, moves, MODEL_ANIMATE_SAME_DETAIL);
-        prop->triangles = CountTriangles(*prop, std::span(models).subspan(before));
+        prop->triangles = room.Take(prop->work, models, before);
     }
+}
+
+// Whoever walks over a map that is full of large models would have them all in the end.
+void ReleaseUnseen(PropSet& set, uint32_t frame)
+{
+    if (set.work <= MapRoom::MOST_TRIANGLES)
+        return;
+    for (Prop& prop : set.props)
+        if (prop.model && prop.frame != frame)
+        {
+            prop.model.reset();
+            set.work -= prop.work;
+        }
 }
 
 void UpdateScreenTexture(PropSet& set)
@@ -225,7 +241,10 @@ void PropsRender(PropSet& set, uint32_t view, float seconds, uint32_t frame, std
         return;
     UpdateScreenTexture(set);
     if (view == MAP_VIEW_EYE)
+    {
         RenderForEye(set, seconds, frame, models, mirrors);
+        ReleaseUnseen(set, frame);     // the water's view comes first
+    }
     else
         RenderForWater(set, seconds, frame, models);
 }

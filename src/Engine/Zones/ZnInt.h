@@ -125,7 +125,8 @@ struct Zone
 struct ZoneInstance
 {
     ZoneDefEntry* entry = nullptr;
-    Owned<HModel> model;     // from level 1 on
+    Owned<HModel> model;     // from level 1 on, unless the others are too much already
+    uint32_t work = 0;       // ModelGetWork
     uint32_t modelIndex = 0;
     Vec3 position;
     Vec3 forward, up;     // rows of its rotation
@@ -232,6 +233,7 @@ struct ZoneContent
         explicit Planted(const Rect& map);
 
         ZoneLevels levels;
+        size_t work = 0;     // of all models there
         MsWindow<ZoneCluster> clusters;
         std::array<std::vector<ZoneInstance*>, 2> seen;     // for each MapView
         std::array<std::vector<ZoneCluster*>, 2> seenClusters;

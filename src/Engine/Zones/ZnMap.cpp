@@ -1,5 +1,6 @@
 // The plants around the eye: which grow and which go while it moves, what is seen of them, and how they fade.
 #include "Base/rtl/Math.h"
+#include "Engine/Map/MapRoom.h"
 #include "Engine/Map/MapVis.h"
 #include "Engine/Zones/ZnInt.h"
 
@@ -48,7 +49,13 @@ void ZnMapMoveWindow(ZoneSet& zones, uint32_t level, int32_t x, int32_t y)
     if (window == levels[level].cells.Range())
         return;
     levels[level].cells.MoveTo(
-        window, [](ZoneCell& cell, int32_t, int32_t) { cell = {}; },
+        window,
+        [&](ZoneCell& cell, int32_t, int32_t)
+        {
+            for (const ZoneInstance& plant : cell.Plants())
+                zones.content->planted->work -= plant.work;
+            cell = {};
+        },
         [&](ZoneCell& cell, int32_t column, int32_t row)
         { ZnPopulateCell(zones, levels, level, column, row, cell, nullptr); });
     if (level == 0)
@@ -103,7 +110,8 @@ void ZnMapCollectVisible(ZoneSet& zones, bool isFirst)
                     return;
                 const uint32_t views = MapVisViews(level - 1, x - bounds.x0, bounds.y1 - 1 - y);
                 for (ZoneInstance& plant : cell.Plants())
-                    AddTo(planted.seen, views, plant);
+                    if (plant.model)
+                        AddTo(planted.seen, views, plant);
             });
     }
     constexpr uint32_t CLUSTER_LEVEL = 1;
@@ -195,16 +203,20 @@ void ZnRender(ZoneSet& zones, uint32_t view, float seconds, float wind, uint32_t
     ZoneContent& content = *zones.content;
     if (!ED_CHECK(view < MAP_VIEWS) || !content.planted)
         return;
+    MapRoom room;
     size_t rate = frame;
     for (ZoneInstance* plant : content.planted->seen[view])
     {
         const bool isForEye = view == MAP_VIEW_EYE;
         if (isForEye && DistanceFrom(content, *plant) >= ZnSeenRadius(plant->entry->level))
             continue;
+        if (!room.HasFor(plant->work))
+            continue;
         const float moves =
             std::exchange(plant->lastFrame, frame) == frame ? 0 : seconds * RATES[++rate % std::size(RATES)];
         const size_t first = models.size();
         ModelAnimate(plant->model.get(), &models, moves, isForEye ? 0 : uint32_t{MODEL_ANIMATE_SAME_DETAIL});
+        room.Take(plant->work, models, first);
         if (isForEye)
             ZnInstanceOcclusionFade(content, *plant, seconds, std::span(models).subspan(first));
     }

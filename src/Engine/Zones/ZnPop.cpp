@@ -1,7 +1,9 @@
 // Plants one cell after the other. What a cell grows depends on its place and on its zones alone.
 #include "Base/rtl/Math.h"
+#include "Engine/Map/MapRoom.h"
 #include "Engine/Terrain/Terrain.h"
 #include "Engine/Zones/ZnInt.h"
+#include "Model/ModelWork.h"
 
 #include <cmath>
 
@@ -292,12 +294,18 @@ struct Planter
 
     void MakeModel(ZoneInstance& plant, const ZoneModel& model, float scale) const
     {
+        constexpr size_t MOST_WORK = 4 * MapRoom::MOST_TRIANGLES;     // most plants aren't seen
+        size_t& work = zones.content->planted->work;
+        if (work > MOST_WORK)
+            return;
         constexpr float SMALL = 76.8f;     // so that one point says whether it stands in the shade
         const ZoneDefEntry& entry = *plant.entry;
         const bool isShaded =
             entry.radiusSelf <= SMALL && TrnIsInShade(*zones.terrain, {plant.position.x, plant.position.y});
         const HModel made = ModelCreate(model.name, plant.position, isShaded ? uint32_t{MODEL_SCENERY} : 0);
         plant.model.reset(made);
+        plant.work = ModelGetWork(made);
+        work += plant.work;
         plant.fade.opacity = ZnInstanceFade(*zones.content, plant);
         ModelSetRenderGroup(made, RENDER_GROUP);
         ModelSetPositionUp(made, plant.position, plant.forward, plant.up);

@@ -89,11 +89,13 @@ void GrModelListRender(HGrDevice device, HGrModelList list)
 
 uint32_t GrModelsCountTriangles(std::span<const HGrModel> models)
 {
-    uint32_t indices = 0;
+    uint32_t corners = 0;
     for (const HGrModel handle : models)
         if (const GrModel* model = GrIdFromHandle(GR_ID_MODEL, handle))
             for (const GrModelPart& part : model->parts)
                 if (part.isVisible)
-                    indices += part.IsDynamic() ? part.Dynamic().GetIndexCount() : GrGeosetGetIndexCount(part.Static());
-    return indices / 3;
+                    corners += part.IsDynamic() ? part.Dynamic().GetIndexCount()
+                                                : std::max(GrGeosetGetIndexCount(part.Static()),
+                                                           GrGeosetGetVertexCount(part.Static()));
+    return corners / 3;
 }

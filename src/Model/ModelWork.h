@@ -1,0 +1,7 @@
+// What models cost besides the triangles that they show, for whoever decides how many of them there can be.
+#pragma once
+
+#include "Model/ModelApi.h"
+
+// To have it, to move it, and to look through its meshes for what a ray meets: in as many triangles as take as long to draw.
+uint32_t ModelGetWork(HModel model);
