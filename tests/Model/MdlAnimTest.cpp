@@ -477,6 +477,14 @@ GeometryFile Shimmer()
     return file;
 }
 
+GeometryFile Chandelier()
+{
+    GeometryFile file;
+    file.header.lightCount = MDL_LIGHTS_MAX;
+    ByteWriter(file.lights).WriteList(std::vector<MdlLight>(MDL_LIGHTS_MAX));
+    return file;
+}
+
 // Cloth that takes as long as it may.
 GeometryFile Net()
 {
@@ -504,7 +512,7 @@ TEST_F(MdlAnimTest, ModelsWithManyEffectsDontFillTheMemory)
     constexpr size_t MANY = 300;
     for (const std::u16string& file :
          {Save("torch.mdl", Arm(), Torch(MDL_EMITTERS_MAX)), Save("shimmer.mdl", Arm(), Shimmer(), {}, {u"glass"}),
-          Save("net.mdl", Arm(), Net())})
+          Save("chandelier.mdl", Arm(), Chandelier()), Save("net.mdl", Arm(), Net())})
     {
         std::vector<Owned<HModel>> models;
         for (size_t i = 0; i < MANY; ++i)
