@@ -3,5 +3,5 @@
 
 #include "Model/ModelApi.h"
 
-// To have it, to move it, and to look through its meshes for what a ray meets: in as many triangles as take as long to draw.
+// To have it, to move it, and to look through its meshes for what a ray meets: as triangles that take as long.
 uint32_t ModelGetWork(HModel model);

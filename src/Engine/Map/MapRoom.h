@@ -13,8 +13,8 @@ public:
 
     bool HasFor(uint32_t work) const { return work <= m_left; }
 
-    // Answers what a thing counts: the work of its model, and what it shows, which stands behind the first models. Without room for
-    // it, that is left out.
+    // Answers what a thing counts: the work of its model, and what it shows, which stands behind the first models.
+    // Without room for it, that is left out.
     uint32_t Take(uint32_t work, std::vector<HGrModel>& models, size_t first)
     {
         const uint32_t triangles = work + GrModelsCountTriangles(std::span(models).subspan(first));

@@ -16,5 +16,5 @@ void GrModelListSet(HGrModelList list, std::span<const HGrModel> models);
 // Does what GrDeviceRenderModels does with the same models.
 void GrModelListRender(HGrDevice device, HGrModelList list);
 
-// Of the visible parts of any models. Vertices count as if triangles used them: whoever looks what a ray meets moves them all.
+// Of the visible parts of any models. Vertices count as if triangles used them: rays look at each.
 uint32_t GrModelsCountTriangles(std::span<const HGrModel> models);
