@@ -533,7 +533,7 @@ private:
             return;
         }
         if (isNewer)
-            LogPrint(LOG_FAILURE, "There is another version of the program (%u), but no key to check it by",
+            LogPrint(LOG_FAILURE, "There is a newer version of the program (%u), but no key to check it by",
                      IdNumber(program));
         if (m_options.isOtherCopy)
             m_phase = Phase::HAND_OVER;
@@ -618,7 +618,7 @@ private:
     char16_t m_folder[PATH_SIZE] = u"";     // where it gets installed
     Phase m_phase = Phase::SERVER;
     uint32_t m_request = 0;
-    FileId m_program = FILE_ID_NONE;     // another version, which takes over
+    FileId m_program = FILE_ID_NONE;     // a newer version, which takes over
     TimeMs m_lastConnected = ExeTimeGetMs();
     uint32_t m_filesDone = 0, m_lostBefore = 0;     // files, and the lines that were lost before the last one
     bool m_hasDoubted = false;                      // the table of files
