@@ -363,13 +363,15 @@ TEST_F(Props, KeepSoManyModels)
     for (int i = 0; i < 12; ++i)
         file.Add({0, 400.0f * static_cast<float>(i), 0});
     const OwnedProps set = file.Import();
-    for (const Prop& prop : set->props)
+    for (Prop& prop : set->props)
     {
         for (int i = 0; i < 2; ++i)     // the second one knows what they take
             Frame(*set, prop.position, {0, 6000, -50});
         EXPECT_TRUE(prop.model);
+        prop.fade.opacity = 0.5f;
         EXPECT_LE(std::ranges::count_if(set->props, [](const Prop& each) { return each.model != nullptr; }), 2);
     }
+    EXPECT_EQ(set->props[0].fade.opacity, 1) << "nor does it come back faded";
 }
 
 // Else the same colour would change nothing when it comes again.

@@ -219,6 +219,7 @@ void ReleaseUnseen(PropSet& set, uint32_t frame)
         if (prop.model && prop.frame != frame)
         {
             prop.model.reset();
+            prop.fade = {};     // its next model isn't faded yet
             set.work -= prop.work;
         }
 }
