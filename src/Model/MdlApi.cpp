@@ -358,7 +358,8 @@ uint32_t ModelGetWork(HModel model)
         return 0;
     constexpr size_t PIECE = 8, PART = 32, LIGHT = 64;
     const MdlGeometryContent& geometry = *instance->geometry->content;
-    size_t work = PIECE * instance->pieces + PART * geometry.geosets.size() + LIGHT * geometry.lights.size();
+    const size_t pieces = instance->pieces - MDL_LIGHT_PIECES * instance->lights.size();
+    size_t work = PIECE * pieces + PART * geometry.geosets.size() + LIGHT * geometry.lights.size();
     for (const std::span<const MdlVisibilityAction> actions : geometry.visibilityActions)
         work += actions.size();
     for (const MdlMesh& mesh : geometry.collision)

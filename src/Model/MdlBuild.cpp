@@ -36,7 +36,6 @@ bool s_holdsCache = false;
 uint32_t CountPieces(const MdlInstance& instance)
 {
     constexpr size_t TABLES = 16;         // of what has particles, which take as much room as so many others
-    constexpr size_t LIGHT = 1024;        // whatever is drawn asks each whether it reaches so far
     constexpr size_t CLOTH_WORK = 64;     // constraints and collisions, which take as long as one of the others
     const MdlGeometryContent& geometry = *instance.geometry->content;
     const std::vector<uint32_t>& parts = instance.geometry->parts->materials;
@@ -57,7 +56,7 @@ uint32_t CountPieces(const MdlInstance& instance)
     return static_cast<uint32_t>(skeleton.locations.size() + skeleton.motions.front()->bones.size() + parts.size() +
                                  constants + geometry.sources.size() + geometry.lightningSources.size() +
                                  geometry.lightningTargets.size() + geometry.streaks.size() +
-                                 TABLES * geometry.emitters.size() + LIGHT * geometry.lights.size() +
+                                 TABLES * geometry.emitters.size() + MDL_LIGHT_PIECES * geometry.lights.size() +
                                  clothWork / CLOTH_WORK);
 }
 

@@ -119,6 +119,8 @@ inline uint32_t MdlPackColor(const GrVector4& color, uint8_t alpha)
     return static_cast<uint32_t>(alpha) << 24 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z);
 }
 
+constexpr uint32_t MDL_LIGHT_PIECES = 1024;     // whatever is drawn asks each light whether it reaches so far
+
 struct MdlInstance final : HandleObject
 {
     MdlInstance(MdlGeometry& theGeometry, MdlSkeleton& theSkeleton, const Vec3& thePosition, uint32_t createFlags);

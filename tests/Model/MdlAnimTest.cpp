@@ -1,6 +1,7 @@
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
 #include "Model/ModelArriving.h"
+#include "Model/ModelWork.h"
 #include "SavedModels.h"
 
 #include <cmath>
@@ -541,6 +542,13 @@ TEST_F(MdlAnimTest, NorDoModelsOnWhichManyOthersCouldHang)
         racks.push_back(Create(file));
     EXPECT_FALSE(ModelLink(racks.back().get(), HAND, arm.get()));
     EXPECT_TRUE(ModelLink(racks.front().get(), HAND, arm.get()));
+}
+
+// Else a street of lamps would leave no room in a picture for its houses.
+TEST_F(MdlAnimTest, LightsTakeLittleRoomInAPicture)
+{
+    const Owned<HModel> lit = Create(Save("lit.mdl", Arm(), Chandelier())), dark = Create(Save("dark.mdl", Arm()));
+    EXPECT_LT(ModelGetWork(lit.get()), ModelGetWork(dark.get()) + 1000);
 }
 
 TEST_F(MdlAnimTest, WhatHadToWaitForItsMaterialsFadesIn)
