@@ -100,7 +100,10 @@ BENCH(MeshReduce)
     const MeshView view = mesh.View();
     const size_t fifth = mesh.indices.size() / 5;
     const auto reduce = [&]
-    { return MeshReduceByCount(view, MeshReduceAdjBuild(view, 0.1f), {}, static_cast<uint32_t>(fifth / 3)); };
+    {
+        MeshWork work;
+        return MeshReduceByCount(view, MeshReduceAdjBuild(view, 0.1f), {}, static_cast<uint32_t>(fifth / 3), work);
+    };
     const Array<uint16_t> ours = reduce();
     Require(ours.Count() > fifth * 0.9 && ours.Count() < fifth * 1.1, "a fifth is left");
 
