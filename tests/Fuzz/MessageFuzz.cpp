@@ -9,6 +9,7 @@
 #include "Net/Msg/MsgCipher.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Pref/PrApi.h"
 #include "Support/TestRoot.h"
 
 #include <condition_variable>
@@ -48,6 +49,7 @@ bool Start()
     SettingUseFile(u"C:\\Ky.ini");
     const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
     FileSetDefaultArchive(archive);
+    PrInitialize();
     GcConnUseAuthServer(u"127.0.0.1:1");     // where nobody is
     EvtSetMaxFps(0);
     EvtRun(
