@@ -277,7 +277,7 @@ ModelAnimationFile FindAnimation(const std::u16string& name)
 // A whole expansion is made anew when the model's animation files have changed. Its shape, which may take seconds, stays.
 KnownShape FindShape(std::span<const uint8_t> expanded)
 {
-    if (!MdlIsModelType(RiffGetFileType(expanded)) || !MdlChunks(expanded).IsOpen() || !MdlIsWholeFile(expanded))
+    if (!MdlIsWholeFile(expanded))
         return std::nullopt;
     return MdlChunks(expanded).Get(MDL_GEOMETRY);
 }

@@ -24,7 +24,7 @@ MdlLinkLocation* FindLocation(MdlInstance& instance, ModelLocationId id)
     const std::span<const MdlLocation> records = instance.skeleton->content->locations;
     const auto found = std::ranges::find(records, IdNumber(id), &MdlLocation::id);
     const auto place = static_cast<size_t>(found - records.begin());
-    return place < instance.locations.size() ? &instance.locations[place] : nullptr;     // some have none
+    return place < instance.locations.size() ? &instance.locations[place] : nullptr;     // a prism may have none
 }
 
 template <typename Change>

@@ -263,7 +263,7 @@ bool MdlIsSkeletonWhole(std::span<const uint8_t> bytes)
 bool MdlIsWholeFile(std::span<const uint8_t> bytes)
 {
     MdlChunks chunks(bytes);
-    return ReadSkeleton(chunks).result == MDL_LOADED && ReadGeometry(chunks, false, false).result == MDL_LOADED;
+    return MdlIsSkeletonWhole(bytes) && ReadGeometry(chunks, false, false).result == MDL_LOADED;
 }
 
 bool ModelFileCacheFind(MdlKind kind, const FileRef& file)
