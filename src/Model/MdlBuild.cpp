@@ -5,6 +5,7 @@
 #include "Graphics/Core/GrTrans.h"
 #include "Model/MdlInt.h"
 #include "Model/MdlMatBuild.h"
+#include "Model/ModelWork.h"
 
 #include <algorithm>
 #include <cmath>
@@ -271,6 +272,11 @@ HModel MdlCreate(MdlGeometry& geometry, MdlSkeleton& skeleton, const Vec3& posit
 uint32_t MdlCountAttached()
 {
     return s_attached;
+}
+
+bool ModelIsRoomShort()
+{
+    return s_pieces > MOST_PIECES / 4 * 3;
 }
 
 void MdlBuild(MdlInstance& instance)

@@ -5,3 +5,6 @@
 
 // To have it, to move it, and to look through its meshes for what a ray meets: as triangles that take as long.
 uint32_t ModelGetWork(HModel model);
+
+// Whether there is little room left for others, who would be shown as prisms: models that nobody sees can go then.
+bool ModelIsRoomShort();

@@ -374,6 +374,24 @@ TEST_F(Props, KeepSoManyModels)
     EXPECT_EQ(set->props[0].fade.opacity, 1) << "nor does it come back faded";
 }
 
+// People who come later would have no models on a map with a thousand lamps.
+TEST_F(Props, LeaveRoomForOthersWhenTheyAreOutOfSight)
+{
+    constexpr int LAMPS = 300;
+    GeometryFile lamp;
+    lamp.header.lightCount = MDL_LIGHTS_MAX;
+    ByteWriter(lamp.lights).WriteList(std::vector<MdlLight>(MDL_LIGHTS_MAX));
+    m_root.Write("house.mdl", ChunkedFile(SkeletonFile(), lamp).Save());
+    FullProps file;
+    for (int i = 0; i < LAMPS; ++i)
+        file.Add({0, 10.0f * static_cast<float>(i), 0});
+    const OwnedProps set = file.Import();
+    Frame(*set, {0, 0, -50}, {0, 100, -50});
+    EXPECT_TRUE(ModelIsLoaded(set->props.front().model.get()));
+    Frame(*set, {900'000, 0, 0}, {900'000, 1, 0});
+    EXPECT_TRUE(ModelIsLoaded(Owned<HModel>(ModelCreate(u"C:\\house.mdl", {}, 0)).get()));
+}
+
 // Else the same colour would change nothing when it comes again.
 TEST_F(Props, ForgetTheirColourWithTheirTexture)
 {

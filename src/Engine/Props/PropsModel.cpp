@@ -210,10 +210,10 @@ void RenderForWater(PropSet& set, float seconds, uint32_t frame, std::vector<HGr
     }
 }
 
-// Whoever walks over a map that is full of large models would have them all in the end.
+// Whoever walks over a map that is full of large models or lamps would have them all in the end.
 void ReleaseUnseen(PropSet& set, uint32_t frame)
 {
-    if (set.work <= MapRoom::MOST_TRIANGLES)
+    if (set.work <= MapRoom::MOST_TRIANGLES && !ModelIsRoomShort())
         return;
     for (Prop& prop : set.props)
         if (prop.model && prop.frame != frame)
