@@ -78,7 +78,11 @@ constinit const FrClass PICTURES = {.rows = PICTURE_ROWS};
 class Opened : public CtlInstance
 {
 public:
-    void Create() const { FrKeyBind(Frame(), KEY_ENTER); }
+    void Create() const
+    {
+        FrKeyBind(Frame(), KEY_ENTER);
+        FrKeyBind(Frame(), ACTION_LOG_OUT);
+    }
     void Press() { ++s_pressed; }
     void Hear(const FrKeyDownMsg&) { ++s_keys; }
 
@@ -526,6 +530,7 @@ TEST_F(UiGameTest, AServerThatThePlayerLeavesShowsNoWorldAnyMore)
 
 TEST_F(UiGameTest, NothingBehindTheLoadingScreenTakesTheMouseOrKeys)
 {
+    FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     EnterGame();
     const FrameId window = FrCreate(FrGetChild(m_opened, VIEW), {.proc = &OPENED});
     const auto use = [&]
@@ -534,6 +539,7 @@ TEST_F(UiGameTest, NothingBehindTheLoadingScreenTakesTheMouseOrKeys)
         Settle();
         m_user.Click(window);
         m_user.Key(KEY_ENTER);
+        m_user.Key(FrKeyMapFind(ACTION_LOG_OUT));
     };
     use();
     EXPECT_EQ(Opened::s_pressed + Opened::s_keys, 0u);
@@ -543,7 +549,7 @@ TEST_F(UiGameTest, NothingBehindTheLoadingScreenTakesTheMouseOrKeys)
     FrBroadcast(FrAppMsg{&worldIsThere});
     use();
     EXPECT_EQ(Opened::s_pressed, 1u);
-    EXPECT_EQ(Opened::s_keys, 1u);
+    EXPECT_EQ(Opened::s_keys, 2u);
 }
 
 // There are no pictures then, and nobody sees what is still missing.

@@ -118,7 +118,7 @@ public:
 
     FrFlow Press(const FrKeyDownMsg& in)
     {
-        if (in.key != ACTION_LOG_OUT || m_isClosing)
+        if (in.key != ACTION_LOG_OUT)
             return FrFlow::GO_ON;
         FrNotifyParent(Frame(), LdLeaveWanted{});
         return FrFlow::STOP;
@@ -145,7 +145,8 @@ public:
     void Close()
     {
         m_isClosing = true;
-        if (m_isFading)     // the map was changed meanwhile
+        FrKeyUnbindAll(Frame());     // one logs out of the game from now on
+        if (m_isFading)              // the map was changed meanwhile
         {
             FrNotifyParent(Frame(), LdFades{});
             return;
