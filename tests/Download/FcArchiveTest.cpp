@@ -339,6 +339,8 @@ TEST_F(FcArchive, FetchesAnewWhatWasOfNoUse)
     const FileId file[] = {BASE};
     FcForget(file);
     EXPECT_EQ(Read(BASE), NONE);
+    EXPECT_EQ(FcFindReference(backend, {TABLE, FC_FILE_DEPENDENCIES}), FILE_ID_NONE)
+        << "differences would be of no use";
     Restart();
     const uint32_t again = Request({BASE, OTHER});
     Connect(all);     // that table lacked a file, and named one that others don't have

@@ -80,7 +80,7 @@ FileId FcFindReference(ExeArchiveFile* archive, const FcFile& file)
             continue;
         if (!IsBackup(ids.smallest))     // what has arrived of the wanted version itself
             return FILE_ID_NONE;
-        if (WithoutMark(ids.largest) > file.version)
+        if (WithoutMark(ids.largest) >= file.version)     // no older one, whatever its other id is
             return FILE_ID_NONE;
         if (ExeFileStreamExists(archive, ids.smallest, 0))
         {
