@@ -7,14 +7,17 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <clocale>
 #include <condition_variable>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <langinfo.h>
 #include <mutex>
 #include <pthread.h>
+#include <string_view>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -88,6 +91,10 @@ void EndWith(pid_t parent)
     EndWith(order.program);
     static const pid_t s_self = getpid();
     pthread_atfork(nullptr, nullptr, [] { EndWith(s_self); });
+
+    // The host draws a text only up to the first letter that its locale lacks. The user's may lack most, or not be installed.
+    if (!std::setlocale(LC_ALL, "") || std::string_view(nl_langinfo(CODESET)) != "UTF-8")
+        setenv("LC_ALL", "C.UTF-8", true);
 
     const auto buttons = Buttons(order.type);
     const UINT icon = order.type & 0xF0;

@@ -543,6 +543,25 @@ TEST_ON_DISPLAY(Display, MessageBoxesEndWithTheirProgram)
     }
 }
 
+// Where the user's locale isn't installed, or is none, a text would end at the first letter that isn't English.
+TEST_ON_DISPLAY(Display, MessageBoxesShowAllLettersInAnyLocale)
+{
+    for (const char* const locale : {"xx_XX.UTF-8", "C"})
+    {
+        ChildProcess program(
+            [&]
+            {
+                unsetenv("KY_UNATTENDED");
+                setenv("LC_ALL", locale, 1);
+                return MessageBoxW(0, u"\u00DCber die ganze Breite dieses Satzes, und also nicht schmal", u"Alert",
+                                   MB_OK);
+            });
+        ASSERT_TRUE(PumpUntil(IsBoxShown));
+        EXPECT_EQ(std::system("eval $(xdotool getactivewindow getwindowgeometry --shell) && test $WIDTH -gt 300"), 0)
+            << locale;
+    }
+}
+
 // Else nobody would find them behind a game that fills the display.
 TEST_ON_DISPLAY(Display, ModalMessageBoxesStayAboveTheWindow)
 {
