@@ -112,7 +112,7 @@ bool InitDevice()
 
 bool HasFoundOutput()
 {
-    constexpr TimeMs STEP = 30'000;
+    constexpr TimeMs STEP = 5'000;
     if (!s_state.waitsForOutput || s_state.now - s_state.searched < STEP)
         return false;
     s_state.searched = s_state.now;

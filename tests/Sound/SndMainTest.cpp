@@ -54,7 +54,7 @@ TEST(SndMain, TakesAllCallsWhileItIsOff)
 
 TEST(SndMain, BeginsToPlayOnceThereIsAnOutput)
 {
-    constexpr int FRAMES = 200, FRAME_MS = 200;
+    constexpr int FRAMES = 30, FRAME_MS = 200;
     const struct
     {
         SoundCall call;

@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -89,10 +90,23 @@ struct Device
     bool operator==(const Device&) const = default;
 };
 
+// ALSA tells the terminal in many lines that there is no sound card. Once is enough: the game goes on looking for one.
+void SayNothing(const char*, int, const char*, int, const char*, ...)
+{
+}
+void SilenceAlsa()
+{
+    void* const library = dlopen("libasound.so.2", RTLD_NOW | RTLD_NOLOAD);
+    if (void* const set = library ? dlsym(library, "snd_lib_error_set_handler") : nullptr)
+        reinterpret_cast<int (*)(decltype(&SayNothing))>(set)(SayNothing);
+}
+
 Device OpenDevice(ALCint captureRate)
 {
     const bool isCapture = captureRate != 0;
     ALCdevice* const device = isCapture ? alcLoopbackOpenDeviceSOFT(nullptr) : alcOpenDevice(nullptr);
+    if (!device)
+        SilenceAlsa();
     // Only the last three rows are for a capture.
     const ALCint attributes[] = {ALC_HRTF_SOFT,
                                  ALC_FALSE,
@@ -168,6 +182,9 @@ bool AreDriversNamed()
     }
     return !variable("ALSOFT_DRIVERS", "").empty();
 }
+
+// OpenAL repeats at each search what ALSA said.
+[[maybe_unused]] const bool s_isQuiet = setenv("ALSOFT_LOGLEVEL", "0", false) == 0;
 
 // OpenAL asks JACK first, whose server listens in a folder that everybody may write to, under a name that everybody can tell.
 // Another user of the machine could listen there, and the game would wait for an answer as long as they like. So it's asked only
