@@ -10,10 +10,7 @@
 #include "Client/Trade/TrdCli.h"
 #include "Events/MissionEvents.h"
 #include "Net/Msg/AnyMessage.h"
-
-#ifdef __SANITIZE_ADDRESS__
-extern "C" size_t __sanitizer_get_current_allocated_bytes();
-#endif
+#include "Support/Allocations.h"
 
 namespace
 {
@@ -115,9 +112,7 @@ TEST_F(AnyServer, NeverStopsTheClient)
             ids.push_back(id);
     Heard::Answer<MapWanted>([](MapWanted& wanted) { wanted.isLoaded = true; });
 
-#ifdef __SANITIZE_ADDRESS__
-    const size_t before = __sanitizer_get_current_allocated_bytes();
-#endif
+    const size_t before = AllocatedBytes();
     for (int round = 0; round < 300; ++round)
     {
         for (int i = 0; i < 200; ++i)
@@ -131,7 +126,5 @@ TEST_F(AnyServer, NeverStopsTheClient)
         if (round == 150)
             CharCliContextReset();
     }
-#ifdef __SANITIZE_ADDRESS__
-    EXPECT_LT(__sanitizer_get_current_allocated_bytes() - before, size_t{100} << 20);
-#endif
+    EXPECT_LT(AllocatedBytes(), before + (size_t{100} << 20));
 }

@@ -24,14 +24,12 @@ TEST(GrEffect, ImpossibleBonesAreRefused)
 }
 
 #ifdef __SANITIZE_ADDRESS__
-extern "C" size_t __sanitizer_get_current_allocated_bytes();
-
 // Maps may have thousands, each of which breaks out when the one before has ended.
 TEST(GrEffect, WhatHasEndedLeavesItsMemoryToOthers)
 {
     constexpr size_t MANY = 32, MOST_BYTES = 2 << 20;
     const TestDevice device;
-    const size_t before = __sanitizer_get_current_allocated_bytes();
+    const size_t before = AllocatedBytes();
     std::vector<Owned<HGrGeoset>> effects;
     for (size_t i = 0; i < MANY; ++i)
     {
@@ -50,7 +48,7 @@ TEST(GrEffect, WhatHasEndedLeavesItsMemoryToOthers)
         EXPECT_TRUE(GrLightningUpdate(lightning, 1, 1, 1));
         EXPECT_FALSE(GrLightningUpdate(lightning, 1, 0, 0));
     }
-    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + MOST_BYTES);
+    EXPECT_LT(AllocatedBytes(), before + MOST_BYTES);
 }
 
 TEST(GrEffect, ASteadyFrameAllocatesNothing)

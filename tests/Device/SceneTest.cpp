@@ -5,24 +5,16 @@
 #include "Graphics/Core/GrLight.h"
 #include "Graphics/Core/PostProc.h"
 #include "Graphics/Device/Dx9/Dx9Program.h"
+#include "Support/Allocations.h"
 #include "Win/Window.h"
 
 #include <random>
-
-// Only builds with the address sanitizer have it.
-extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
 
 namespace
 {
 #include "Materials/Techniques.inc"
 
 constexpr uint32_t RED = 0xFFFF0000, GREEN = 0xFF00FF00, BLUE = 0xFF0000FF;
-
-// What the process has from the heap; 0 where the build doesn't count it.
-size_t AllocatedBytes()
-{
-    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
-}
 
 // A square of side 2 that faces the camera, with its texture once over it.
 Owned<HGrGeoset> MakeSquare()

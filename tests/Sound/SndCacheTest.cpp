@@ -5,6 +5,7 @@
 #include "SoundSystem.h"
 
 #include "../../tools/sounds/Encode.h"
+#include "Support/Allocations.h"
 #include "Support/CheckRecorder.h"
 #include "Support/TestRoot.h"
 
@@ -137,14 +138,12 @@ TEST_F(SoundFiles, EndTheirSoundsWhenTheyHoldNone)
 }
 
 #ifdef __SANITIZE_ADDRESS__
-extern "C" size_t __sanitizer_get_current_allocated_bytes();
-
 // Servers name them.
 TEST_F(SoundFiles, ThatNobodyHasFillNoMemory)
 {
     constexpr uint32_t FILES = 10'000, PER_FRAME = 100;
     constexpr size_t MOST_BYTES = 5 << 20;
-    const size_t before = __sanitizer_get_current_allocated_bytes();
+    const size_t before = AllocatedBytes();
     for (uint32_t i = 0; i < FILES; ++i)
     {
         char16_t name[32];
@@ -153,7 +152,7 @@ TEST_F(SoundFiles, ThatNobodyHasFillNoMemory)
         if (i % PER_FRAME == 0)
             system.Step();
     }
-    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + MOST_BYTES);
+    EXPECT_LT(AllocatedBytes(), before + MOST_BYTES);
 }
 #endif
 

@@ -1,5 +1,15 @@
-// Whether code takes memory while it only goes on. Builds that check addresses can tell.
+// Whether code takes memory while it only goes on, and how much it keeps. Builds that check addresses can tell.
 #pragma once
+
+#include <cstddef>
+
+extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
+
+// What the process has from the heap; 0 where the build doesn't count it.
+inline size_t AllocatedBytes()
+{
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
+}
 
 #ifdef __SANITIZE_ADDRESS__
 #include "Base/rtl/Mem.h"

@@ -7,6 +7,7 @@
 #include "GameControls/GameFixture.h"
 #include "Graphics/Core/GrModelInt.h"
 #include "Graphics/Core/GrTrans.h"
+#include "Support/Allocations.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
 
@@ -257,8 +258,6 @@ TEST_F(AtTagTest, NumbersAreAsLargeAsThePlayerWants)
 }
 
 #ifdef __SANITIZE_ADDRESS__
-extern "C" size_t __sanitizer_get_current_allocated_bytes();
-
 // Else the sheets of icons would grow all through a fight.
 TEST_F(AtTagTest, NumbersGiveTheirIconsBack)
 {
@@ -273,7 +272,7 @@ TEST_F(AtTagTest, NumbersGiveTheirIconsBack)
         for (int i = 0; i < blows; ++i)
             FrDestroy(strike());
         Settle();
-        return __sanitizer_get_current_allocated_bytes();
+        return AllocatedBytes();
     };
     constexpr size_t MOST = 256 << 10;
     const size_t before = fight(20);

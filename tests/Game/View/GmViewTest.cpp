@@ -24,6 +24,7 @@
 #include "Messages/GuildFlags.h"
 #include "Messages/ReportFlags.h"
 #include "Platform/Pref/PrApi.h"
+#include "Support/Allocations.h"
 #include "Support/TestRoot.h"
 #include "Text/ActionNames.h"
 #include "Text/TextNames.h"
@@ -39,15 +40,8 @@
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/View/GmWorld.h"
 
-extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
-
 namespace
 {
-size_t AllocatedBytes()     // 0 without a sanitizer
-{
-    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
-}
-
 constexpr AgentId OWN{11}, FOE{20}, PERSON{21};     // what is carried belongs to Pockets::OWNER
 constexpr PlayerId PLAYER{1};
 constexpr uint32_t OWN_SIDE = 0x1234, FOES = 0x666F6573, NOBODYS_FOES = 0x6E6F6E63, ANIMALS = 0x616E696D;
