@@ -307,15 +307,11 @@ TEST_F(Props, AreMetWhereTheyStand)
     EXPECT_FALSE(PropsTestModelRay(*set, 0, {0, -500, -20}, north, distance));
 }
 
-// Its mesh for collisions is one of the largest: it takes more than half of what a picture has room for.
+// Takes more than half of what a picture has room for.
 std::string LargeHouse()
 {
-    constexpr uint32_t TRIANGLES = 600'000;
     GeometryFile geometry;
-    geometry.header.collisionCount = 1;
-    geometry.collision = BytesOf(MdlFileMesh{3 * TRIANGLES, 3});
-    Append(geometry.collision, Bytes(6 * TRIANGLES));
-    Append(geometry.collision, BytesOf(Vec3{}, Vec3{}, Vec3{}));
+    geometry.AddFloor(600'000);
     return ChunkedFile(SkeletonFile(), geometry).Save();
 }
 

@@ -202,12 +202,8 @@ TEST_F(Zones, TellOfSoManyPlants)
 // A wood of trees with the largest meshes held up each picture, and filled the memory.
 TEST_F(Zones, HaveSoManyModels)
 {
-    constexpr uint32_t TRIANGLES = 600'000;
     GeometryFile geometry;
-    geometry.header.collisionCount = 1;
-    geometry.collision = BytesOf(MdlFileMesh{3 * TRIANGLES, 3});
-    Append(geometry.collision, Bytes(6 * TRIANGLES));
-    Append(geometry.collision, BytesOf(Vec3{}, Vec3{}, Vec3{}));
+    geometry.AddFloor(600'000);     // more than half of what a picture has room for
     m_root.Write("tree.mdl", ChunkedFile(SkeletonFile(), geometry).Save());
     const OwnedZones zones = Import({.plants = {{.radius = 80}}, .zones = {Square({-6000, -6000, 6000, 6000})}});
     std::vector<HGrModel> models;
@@ -217,6 +213,7 @@ TEST_F(Zones, HaveSoManyModels)
         EXPECT_EQ(zones->content->planted->seen[MAP_VIEW_EYE].size(), 7u);
         models.clear();
         ZnRender(*zones, MAP_VIEW_EYE, 1, 1, 1, models);
+        EXPECT_FALSE(models.empty());
         EXPECT_LT(models.size(), 3u) << "one tree, which may be fading";
     }
 }

@@ -67,9 +67,7 @@ GeometryFile FullGeometry(float clothDrag = 1)
     file.header.emitterCount = 1;
     file.header.sourceCount = 1;
 
-    file.header.collisionCount = 1;
-    file.collision = BytesOf(MdlFileMesh{3, 3}, std::array<uint16_t, 3>{0, 2, 1}, Vec3{-10, -10, -5}, Vec3{10, -10, -5},
-                             Vec3{0, 10, -5});
+    file.AddFloor(1, {{{-10, -10, -5}, {10, -10, -5}, {0, 10, -5}}});
     return file;
 }
 
@@ -285,11 +283,7 @@ TEST_F(MdlInstanceTest, FloorsHaveSoManyTriangles)
     for (const uint32_t triangles : {1u << 16, (1u << 16) + 1})
     {
         GeometryFile geometry;
-        geometry.header.collisionCount = 1;
-        geometry.collision = BytesOf(MdlFileMesh{3 * triangles, 3});
-        for (uint32_t i = 0; i < triangles; ++i)
-            Append(geometry.collision, BytesOf(std::array<uint16_t, 3>{0, 2, 1}));
-        Append(geometry.collision, BytesOf(Vec3{-9, -9, -5}, Vec3{9, -9, -5}, Vec3{0, 9, -5}));
+        geometry.AddFloor(triangles, {{{-9, -9, -5}, {9, -9, -5}, {0, 9, -5}}});
         const Owned<HModel> model = Create(Save("floor.mdl", PersonSkeleton(), geometry));
         ModelSetLocation(model.get(), {});
         GrTransLoadIdentity(GR_TRANS_MODEL);

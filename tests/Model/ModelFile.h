@@ -85,6 +85,15 @@ struct GeometryFile
         constexpr std::array<float, 18> VERTICES = {-1, 0, 0, 0, 0, 1, 1, 0, 0, 0, 0, 1, 0, 0, -5, 0, 0, 1};
         return BytesOf(geoset, INDICES, VERTICES, uint32_t{1}, uint32_t{0});
     }
+    // A floor for collisions, which has the same triangle so many times.
+    void AddFloor(uint32_t triangles, const std::array<Vec3, 3>& corners = {})
+    {
+        ++header.collisionCount;
+        ByteWriter out(collision);
+        out.Write(MdlFileMesh{3 * triangles, 3});
+        out.WriteList(std::vector<std::array<uint16_t, 3>>(triangles, {0, 2, 1}));
+        out.Write(corners);
+    }
 
     Bytes Chunk() const
     {
