@@ -9,12 +9,12 @@
 class MapRoom
 {
 public:
-    static constexpr size_t MOST_TRIANGLES = 1 << 20;     // four times what there is in our fullest town
+    static constexpr size_t MOST_TRIANGLES = 1 << 20;     // twice what our fullest town shows
 
     bool HasFor(uint32_t work) const { return work <= m_left; }
 
-    // Answers what a thing counts: the work of its model, and what it shows, which stands behind the first models.
-    // Without room for it, that is left out.
+    // Answers what a thing takes: the work of its model, and the triangles of what it shows, which begins at `first`. If
+    // there is no room for that, it is left out again.
     uint32_t Take(uint32_t work, std::vector<HGrModel>& models, size_t first)
     {
         const uint32_t triangles = work + GrModelsCountTriangles(std::span(models).subspan(first));

@@ -174,7 +174,7 @@ void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrMo
 {
     ++set.pass;
     set.drawn.clear();
-    MapRoom room;     // nobody has counted new ones yet
+    MapRoom room;     // what new ones take is only known once they are made
     size_t rate = frame % std::size(RATES);
     for (Prop* prop : set.seen[MAP_VIEW_EYE])
     {
@@ -198,7 +198,7 @@ void RenderForEye(PropSet& set, float seconds, uint32_t frame, std::vector<HGrMo
 
 void RenderForWater(PropSet& set, float seconds, uint32_t frame, std::vector<HGrModel>& models)
 {
-    MapRoom room;     // nobody has counted new ones yet
+    MapRoom room;     // what new ones take is only known once they are made
     for (Prop* prop : set.seen[MAP_VIEW_WATER])
     {
         if (!prop->model && !room.HasFor(prop->info->work))

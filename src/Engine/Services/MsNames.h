@@ -16,8 +16,8 @@ MsName MsNameIntern(std::u16string_view name);
 
 constexpr uint16_t MS_NO_NAME = 0xFFFF;
 
-// What the pictures of one kind that a map names may have together where the game waits for them: four times as much as the
-// ground can have.
+// What the files of a map's ground may have together, and those of its shores, as the game waits for them: four times what the
+// largest ground needs.
 constexpr size_t MS_MOST_PICTURE_BYTES = 32 << 20;
 
 class MsNames
