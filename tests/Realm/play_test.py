@@ -165,6 +165,23 @@ class Play(unittest.TestCase):
         self.assertEqual(self.play(folder, program="tools/wine", cwd=folder).wait(60), 0)
         self.assertEqual((folder / "build/windows/wine/system.reg").read_text(), "Windows\n")
 
+    def test_the_first_start_of_wine_ends_at_once(self):
+        """Its programs take Ctrl+C for themselves, and go on."""
+        folder = self.make({"programs/wineboot": "trap '' INT\necho $$ >log\nexec sleep 30", "programs/wine": "", "programs/wineserver": ""})
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        player = self.play(folder, program="tools/wine", cwd=folder, start_new_session=True,
+                           preexec_fn=lambda: signal.signal(signal.SIGINT, signal.SIG_DFL))
+        while not (folder / "log").exists():
+            time.sleep(0.1)
+        os.killpg(player.pid, signal.SIGINT)
+        self.assertEqual(player.wait(20), 130)
+
+    def test_it_tells_why_wine_does_not_start(self):
+        folder = self.make({"programs/wineboot": "echo No room >&2\nexit 1", "programs/wine": "", "programs/wineserver": ""})
+        shutil.copy(PROJECT / "tools/wine", folder / "tools")
+        with self.play(folder, program="tools/wine", cwd=folder, stderr=subprocess.PIPE, text=True) as player:
+            self.assertIn("No room", player.stderr.read())
+
     # --- Other users of the machine, who mean harm ---
 
     def test_they_can_not_read_a_password(self):
