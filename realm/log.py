@@ -9,6 +9,7 @@ import traceback
 from collections import Counter
 
 MOST_SIZE = 64 << 20        # bytes of its file: then the older half goes
+MOST_WAITING = 64 << 10     # bytes that a terminal which stands still gets later
 MOST_ALIKE = 1000           # lines of a kind because of one address, until they are summed up
 
 told = Counter()            # lines since the last sum, by whose they are and their kind
@@ -20,6 +21,8 @@ class Log:
     """Everybody plays on when it can't be written, as its disk is full or its terminal closed."""
     def __init__(self, file):
         self.file = file
+        self.line = ''
+        self.waiting = b''
         with contextlib.suppress(OSError):      # the terminal is another user's, say
             self.open_anew(file.fileno())
 
@@ -37,14 +40,18 @@ class Log:
             os.close(own)
 
     def write(self, text):
-        with contextlib.suppress(OSError):
-            self.file.write(text)
+        """Lines are written whole, or lost whole."""
+        lines, end, self.line = (self.line + text).rpartition('\n')
+        if end and len(self.waiting) < MOST_WAITING:
+            self.waiting += (lines + end).encode(errors='backslashreplace')
+        self.flush()
 
     def flush(self):
         with contextlib.suppress(OSError):
-            self.file.flush()
-            if os.fstat(self.file.fileno()).st_size > MOST_SIZE:
-                self.shorten()
+            if self.waiting:
+                self.waiting = self.waiting[os.write(self.file.fileno(), self.waiting):]
+                if os.fstat(self.file.fileno()).st_size > MOST_SIZE:
+                    self.shorten()
 
     def shorten(self):
         file, newer = self.file.fileno(), b''

@@ -58,13 +58,19 @@ class Logs(unittest.TestCase):
             self.assertEqual(file.read(), b"after\n")
 
     def test_does_not_wait_for_a_terminal_that_stands_still(self):
-        """Nor for a pipe that nobody reads. Others who write there do."""
+        """Nor for a pipe that nobody reads. Others who write there do. What comes through are whole lines."""
         for ends in os.openpty(), os.pipe():
-            with open(ends[0]), open(os.dup(ends[1]), "w") as others, \
-                    contextlib.suppress(BlockingIOError), open(ends[1], "w") as output:         # which keeps some until it is closed
+            with open(ends[0], "rb", buffering=0) as read, open(ends[1], "w") as output, open(os.dup(ends[1]), "w") as others:
+                written = log.Log(output)
                 for _ in range(5000):
-                    print("a line of some length, as they are", file=log.Log(output), flush=True)
+                    print("a line of some length, as they are", file=written, flush=True)
                 self.assertTrue(os.get_blocking(others.fileno()))
+                os.set_blocking(read.fileno(), False)
+                came = b""
+                for _ in range(1000):
+                    came += read.read(1 << 20) or b""
+                    written.flush()
+                self.assertEqual({*came.splitlines()}, {b"a line of some length, as they are"})
 
     def test_has_each_fault_once(self):
         def fail(number):
