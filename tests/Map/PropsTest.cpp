@@ -316,7 +316,7 @@ std::string LargeHouse()
 }
 
 // Rays move each vertex, whether a triangle has it or not.
-std::string HouseOfVertices()
+std::string HouseOfVertices(uint32_t floor = 1)
 {
     constexpr uint32_t VERTICES = 60'000, SIZE = 24;
     GeometryFile geometry;
@@ -324,6 +324,7 @@ std::string HouseOfVertices()
         BytesOf(MdlFileGeoset{0, 0, {3, 3, 3}, VERTICES, 0x5, 1, 1, 0}, std::array<uint16_t, 3>{0, 1, 2});
     Append(geometry.geosets, Bytes(VERTICES * SIZE));
     Append(geometry.geosets, BytesOf(uint32_t{1}, uint32_t{0}));
+    geometry.AddFloor(floor);
     return ChunkedFile(SkeletonFile(), geometry).Save();
 }
 
@@ -336,11 +337,13 @@ TEST_F(Props, AreShownAsLongAsThereIsRoom)
         std::string house;
         size_t fit;
     };
-    for (const Case& test : {Case{"collision meshes", LargeHouse(), 1}, {"vertices", HouseOfVertices(), 52}})
+    for (const Case& test : {Case{"collision meshes", LargeHouse(), 1},
+                             {"vertices", HouseOfVertices(), 52},
+                             {"both", HouseOfVertices(50'000), 14}})
     {
         m_root.Write("house.mdl", test.house);
         FullProps file;
-        for (size_t i = 0; i < test.fit + 5; ++i)
+        for (size_t i = 0; i < test.fit + 10; ++i)
             file.Add({0, static_cast<float>(1000 - 10 * i), 0});
         const OwnedProps set = file.Import();
         Frame(*set, {0, 0, -50}, {0, 100, -50});
@@ -348,6 +351,17 @@ TEST_F(Props, AreShownAsLongAsThereIsRoom)
         Frame(*set, {0, 0, -50}, {0, 100, -50});
         EXPECT_EQ(m_models.size(), test.fit) << test.name;
         EXPECT_EQ(set->seen[MAP_VIEW_EYE].front(), &set->props.back()) << test.name << ": the nearest";
+
+        const auto models = [&set]
+        {
+            std::vector<HModel> made;
+            for (const Prop& prop : set->props)
+                made.push_back(prop.model.get());
+            return made;
+        };
+        const std::vector<HModel> before = models();
+        Frame(*set, {0, 0, -50}, {0, 100, -50});
+        EXPECT_EQ(models(), before) << test.name << ": the others aren't made again and again";
     }
 }
 

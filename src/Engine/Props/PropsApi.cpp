@@ -44,7 +44,8 @@ void Collect(PropSet& set, const PartitionCell& cell)
 // Whoever stands among more than can be drawn sees those around him.
 void KeepNearest(std::vector<Prop*>& seen, const Vec3& eye)
 {
-    const auto trianglesOf = [](const Prop* prop) { return prop->model ? prop->triangles : prop->info->work; };
+    // Of one that was never drawn, only its kind is known.
+    const auto trianglesOf = [](const Prop* prop) { return prop->triangles ? prop->triangles : prop->info->work; };
     size_t triangles = 0;
     for (const Prop* prop : seen)
         triangles += trianglesOf(prop);
