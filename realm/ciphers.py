@@ -78,7 +78,7 @@ def open_credentials(block, modulus, secret):
 DIGEST_NAME = bytes.fromhex('3031300d060960864801650304020105000420')
 
 
-def sign_program(data, file, version, modulus, secret):
+def sign_file(data, file, version, modulus, secret):
     """The bytes with a signature as their tail: that they are this version of this file."""
     digest = DIGEST_NAME + hashlib.sha256(struct.pack('<II', file, version) + data).digest()
     block = b'\0\1' + b'\xFF' * (253 - len(digest)) + b'\0' + digest

@@ -213,6 +213,7 @@ class Connection:
     user = None             # the number of the one whose client it is, if that is another one of this machine
     is_closed = False       # by the realm; a client that hangs up may have said before that it leaves
     STEPS = {'connect': FAULTS}
+    server = 0              # the last number of its address, where there are several of a kind
     numbers = itertools.count(1)
 
     def __init__(self, realm, reader, writer):
@@ -317,7 +318,7 @@ class Connection:
 
     async def meet_fault(self, step, sent=0):
         """Lets happen what the realm's file wants to go wrong here. What the caller has to do itself is answered."""
-        fault = self.realm.world.take_fault(f'{self.NAME}.{step}', sent)
+        fault = self.realm.world.take_fault(f'{self.NAME}.{step}', sent, self.server)
         if not fault:
             return None
         self.log(f'fault at {step}: {fault.does}')

@@ -5,6 +5,7 @@ more under way than the client's window lets it.
 """
 
 import asyncio
+import hashlib
 import json
 import random
 import re
@@ -24,7 +25,7 @@ FIRST_WINDOW = 16384
 MOST_WANTED = 1024                  # files at once: clients want a few dozen
 PIECES = 1456, 32768                # the client reads small messages in place and gathers large ones
 
-PROGRAM = 4102
+TABLE, PROGRAM = 4097, 4102
 PROGRAM_NUMBER = Path(__file__).parents[1] / 'src/Download/Dn/DnVersion.cpp'
 PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])     # a client with a lower one replaces itself
 
@@ -83,7 +84,22 @@ def check_once(content):
 
 @cache
 def sign_once(program, version, modulus, secret):
-    return ciphers.sign_program(program, PROGRAM, version, modulus, secret)
+    return ciphers.sign_file(program, PROGRAM, version, modulus, secret)
+
+
+@cache
+def digest_once(content):
+    return hashlib.sha256(content).digest()
+
+
+@cache
+def digest_file_once(path, changed):
+    """Without keeping it in memory: most files nobody wants."""
+    return hashlib.sha256(path.read_bytes()).digest()
+
+
+def number_table(table):
+    return TABLE_VERSIONS[zlib.crc32(table) % len(TABLE_VERSIONS)]
 
 
 def count_versions(files, path):
@@ -127,13 +143,39 @@ class Library:
         self.folder, self.packed = world.folder, folder / 'packed'
         self.by_version = {file.version: file for file in files.values()}
         self.ids = list(files)
-        self.table = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
-                                         for file in files.values())
-        self.table_version = TABLE_VERSIONS[zlib.crc32(self.table) % len(TABLE_VERSIONS)]
-        self.made[self.table_version] = self.table
+        self.records = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
+                                           for file in files.values())
+        self.state = number_table(self.records)         # by which clients know that nothing is new on a map
+        self.digests, self.table_version, self.making = {}, None, asyncio.Lock()
         self.program_key, self.program, self.program_version = program_key, program, PROGRAM_VERSION
         if world.program:
             self.program, self.program_version = self.folder / world.program['path'], world.program['version']
+
+    async def find_table(self):
+        """Its version. It takes a second to make, so that waits until somebody wants files."""
+        async with self.making:
+            if not self.table_version:
+                self.table_version = await asyncio.to_thread(self.make_table)
+        return self.table_version
+
+    def make_table(self):
+        """With the digests of all files and a signature, without which clients take neither the table nor a file."""
+        table = self.records
+        if self.program_key:
+            self.digests = {version: self.find_digest(file) for version, file in self.by_version.items()}
+            table += b''.join(self.digests.values()) + struct.pack('<I', len(self.digests))
+        version = number_table(table)
+        self.made[version] = ciphers.sign_file(table, TABLE, version, *self.program_key) if self.program_key else table
+        return version
+
+    def find_digest(self, file):
+        if file.version in self.made:
+            return digest_once(self.made[file.version])
+        path = self.folder / file.path
+        try:
+            return digest_file_once(path, path.stat().st_mtime_ns)
+        except FileNotFoundError:       # the next build has deleted it: it comes to nobody
+            return bytes(32)
 
     def read(self, version, older):
         """The content of a file, and what is sent of it to who has an older version."""
@@ -146,6 +188,9 @@ class Library:
         if not file:
             raise Ended(f'no file has the version {version}')
         content = read_file(self.folder / file.path)
+        if self.digests and digest_once(content) != self.digests[version]:
+            self.table_version = None
+            raise Ended(f'{file.path} was built anew since the client got its table of files')
         packed = file.difference if file.older and file.older == older else file.packed
         return content, read_file(self.folder / packed) if packed else self.pack(content)
 
@@ -159,11 +204,12 @@ class Library:
 
 class FileConnection(Connection):
     NAME = 'files'
-    STEPS = Connection.STEPS | {'open': FAULTS + ('other-program',), 'header': FAULTS + ('wrong-check',),
+    STEPS = Connection.STEPS | {'open': FAULTS + ('other-program',), 'header': FAULTS + ('wrong-check', 'forge', 'forge-table'),
                                 'data': FAULTS + ('slow', 'damage', 'any')}
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
+        self.server = int((self.writer.get_extra_info('sockname') or ('0',))[0].rpartition('.')[2])
         self.sequence = 0
         self.wanted = asyncio.Queue()
         self.sending = 0            # version of the file on its way
@@ -188,8 +234,9 @@ class FileConnection(Connection):
             raise Ended('no hello')
         library = self.realm.library
         fault = await self.meet_fault('open')
+        table = await library.find_table()
         program = fault.number if fault else library.program_version
-        self.send(INFO, struct.pack('<3I12xI', 0, library.table_version, program, 0))
+        self.send(INFO, struct.pack('<3I12xI', 0, table, program, 0))
         self.sender = asyncio.create_task(self.send_wanted())
         while True:
             kind, body = await self.read()
@@ -243,7 +290,10 @@ class FileConnection(Connection):
         content, body = self.realm.library.read(version, older)
         self.log(f'sends {version}, {len(body)} bytes')
         fault = await self.meet_fault('header')
-        check = zlib.crc32(struct.pack('<I', version), check_once(content)) ^ (1 if fault else 0)
+        does = fault and fault.does
+        if does == ('forge-table' if version in TABLE_VERSIONS else 'forge'):
+            content = body = content[:-1] + bytes([content[-1] ^ 1])
+        check = zlib.crc32(struct.pack('<I', version), check_once(content)) ^ (does == 'wrong-check')
         self.send(HEADER, struct.pack('<4I', version, len(content), len(body), check))
         at = 0
         while at < len(body):

@@ -292,7 +292,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         manifest = pack_rising(self.list_files())
         for start in range(0, len(manifest), most):
             self.send('ManifestPiece', manifest[start:start + most])
-        self.send('ManifestRequest', ManifestKind.ENTERING, self.ticket.map.id, self.realm.library.table_version)
+        self.send('ManifestRequest', ManifestKind.ENTERING, self.ticket.map.id, self.realm.library.state)
 
     @answers('PreferencesStore')
     async def store_preferences(self, preferences):

@@ -343,6 +343,7 @@ class Fault:
     bytes: int = 0                   # of a file that are sent before
     speed: int = 10000               # of a slow line, in bytes a second
     chance: float = 1.0              # that it happens when it could
+    server: int = 0                  # the last number of the address of the only file server that has it; 0 for all
 
 
 @dataclass
@@ -878,10 +879,10 @@ class World:
             if fault.does not in steps[fault.at]:
                 raise SystemExit(f'What can go wrong at {fault.at}: {", ".join(steps[fault.at])}; not "{fault.does}"')
 
-    def take_fault(self, step, sent=0):
+    def take_fault(self, step, sent=0, server=0):
         """The fault that happens at this step now, or none."""
         fault = next((fault for fault in self.faults
-                      if fault.at == step and sent >= fault.bytes and random.random() < fault.chance), None)
+                      if fault.at == step and sent >= fault.bytes and fault.server in (0, server) and random.random() < fault.chance), None)
         if fault and fault.times:
             fault.times -= 1
             if fault.times == 0:

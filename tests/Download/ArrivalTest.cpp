@@ -138,6 +138,25 @@ TEST_F(Arrival, BadLinesLeaveNoTrace)
     ExpectSame(good.content, bad.content);
 }
 
+// Its check values are right, so only the table of files tells. It is the first one to answer.
+TEST_F(Arrival, AForgingServerLeavesNoTrace)
+{
+    MakeMany(30, 100000);
+    const Result good = Fetch(u"C:\\good.dat", "");
+    const Result forged = Fetch(u"C:\\forged.dat", R"(
+        [[fault]]
+        at = "files.header"
+        does = "forge"
+        server = 2
+        [[fault]]
+        at = "files.connect"
+        does = "delay"
+        server = 5
+        seconds = 1
+        times = 1)");
+    ExpectSame(good.content, forged.content);
+}
+
 TEST_F(Arrival, LittleTravelsOfANewVersion)
 {
     const std::string old = SomeBytes(1000000, 1);

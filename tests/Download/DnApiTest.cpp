@@ -202,7 +202,7 @@ TEST(DnSplash, KeepsNoProgramWithAWrongSignature)
 {
     const TestRoot root;
     root.Write("program", std::string(5000, 'x'));
-    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 379381\npath = 'program'\n");
+    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 380000\npath = 'program'\n");
     ASSERT_TRUE(realm.WaitUntilReady());
     setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
     std::string settings = root.Read("Ky.ini");
@@ -212,11 +212,11 @@ TEST(DnSplash, KeepsNoProgramWithAWrongSignature)
     const auto look = []
     {
         EXPECT_FALSE(IsThere(FC_FILE_PROGRAM));
-        EXPECT_FALSE(IsThere(FileId{379381}));
+        EXPECT_FALSE(IsThere(FileId{380000}));
     };
     ChildProcess client([&] { return GoesOn(look) ? 1 : 0; });
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
-    EXPECT_TRUE(realm.WaitFor("sends 379381"));
+    EXPECT_TRUE(realm.WaitFor("sends 380000"));
 }
 
 TEST(DnSplash, TakesNoOlderProgram)
@@ -276,13 +276,37 @@ TEST(DnSplash, BeginsAnewWhenAVersionIsPublishedMeanwhile)
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm->Log();
 }
 
-// Some server may have sent it like that, under the version that others have. Whoever is asked for what only it has ends
-// the line.
+// It is the first one to answer, each time that the start begins anew.
+TEST(DnSplash, GetsPastABadServer)
+{
+    for (const char* const fault :
+         {"'files.open'\ndoes = 'other-program'\nnumber = 400000", "'files.header'\ndoes = 'forge-table'"})
+    {
+        const TestRoot root;
+        const Realm realm(root / "", DescribeFiles(root) + "[[fault]]\nserver = 2\nat = " + fault + R"(
+            [[fault]]
+            at = 'files.connect'
+            does = 'delay'
+            server = 5
+            seconds = 1)");
+        ASSERT_TRUE(realm.WaitUntilReady());
+        setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+        ChildProcess client([] { return GoesOn() ? 0 : 1; });
+        EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0) << realm.Log();
+        EXPECT_NE(realm.Log().find(": fault at "), std::string::npos);
+    }
+}
+
+// Without a program key any table is taken. Some server may have sent it like that, under the version that others have.
+// Whoever is asked for what only it has ends the line.
 TEST(DnSplash, FetchesATableAnewThatLeadsNowhere)
 {
     const TestRoot root;
     const Realm realm(root / "", DescribeFiles(root));
     ASSERT_TRUE(realm.WaitUntilReady());
+    std::string settings = root.Read("Ky.ini");
+    settings.replace(settings.find("ProgramModulus"), 7, "No");
+    root.Write("Ky.ini", settings);
     setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
     ChildProcess first([] { return GoesOn() ? 0 : 1; });
     ASSERT_EQ(first.Wait(std::chrono::seconds(120)), 0) << realm.Log();

@@ -9,6 +9,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Support/TestKey.h"
 #include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
@@ -56,6 +57,22 @@ Content TableOf(std::span<const Served> files)
         out.U32(0);
     }
     return bytes;
+}
+
+// What a signed table has between its records and the signature.
+Content WithDigests(Content table, std::initializer_list<Content> files)
+{
+    for (const Content& file : files)
+    {
+        const std::span<const uint8_t> bytes = file;
+        ByteWriter(table).Write(CptHash256({&bytes, 1}));
+    }
+    ByteWriter(table).U32(static_cast<uint32_t>(files.size()));
+    return table;
+}
+Content Sign(FileId file, FileId version, const Content& content)
+{
+    return TestSign(file, version, {reinterpret_cast<const char*>(content.data()), content.size()});
 }
 
 FcReceived Pack(FileId version, const Content& content, const Content& older = {})
@@ -108,10 +125,10 @@ protected:
     }
 
     // A server appears that has these files, and its table arrives if it is wanted.
-    void Connect(std::span<const Served> files, FileId table = TABLE)
+    void Connect(std::span<const Served> files, FileId table = TABLE) { Connect(TableOf(files), table); }
+    void Connect(const Content& bytes, FileId table = TABLE)
     {
         FcOnServer({PROGRAM, table, 0});
-        const Content bytes = TableOf(files);
         ASSERT_TRUE(Until([&] { return HasTable() || FcOnFileReceived(Pack(table, bytes)); }));
         ASSERT_TRUE(Until(HasTable));
     }
@@ -536,6 +553,82 @@ TEST_F(FcArchive, ExpandsMapsOnTheGameThreadWhenItHasTime)
     EXPECT_TRUE(IsDone(key));
     EXPECT_EQ(s_mapThread, std::this_thread::get_id());
     EXPECT_EQ(Read(BASE), map);
+}
+
+// Neither as it arrives nor when it has lain in the archive since there was no key.
+TEST_F(FcArchive, GoesByNoTableThatIsntSigned)
+{
+    const TestProgramKey key(root);
+    const Content content = SomeContent(1000, 1);
+    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    const Content plain = TableOf(files), table = WithDigests(plain, {content, content});
+    const Content sound = Sign(FC_FILE_DEPENDENCIES, TABLE, table);
+    Content changed = sound;
+    changed[4] ^= 1;
+    const struct
+    {
+        const char* what;
+        Content table;
+    } cases[] = {
+        {"no signature", plain},
+        {"changed since", changed},
+        {"another version's signature", Sign(FC_FILE_DEPENDENCIES, FileId{0x20000002}, table)},
+        {"a program's signature", Sign(FC_FILE_PROGRAM, TABLE, table)},
+        {"a digest is missing", Sign(FC_FILE_DEPENDENCIES, TABLE, WithDigests(plain, {content}))},
+        {"no digests", Sign(FC_FILE_DEPENDENCIES, TABLE, plain)},
+    };
+    for (const bool isStored : {false, true})
+        for (const auto& c : cases)
+        {
+            SCOPED_TRACE(c.what);
+            Store({OLD, BASE}, content);
+            if (isStored)
+                Store({TABLE, FC_FILE_DEPENDENCIES}, c.table);
+            const uint32_t request = Request({OTHER});
+            FcOnServer({PROGRAM, TABLE, 0});
+            ASSERT_TRUE(isStored || Until([&] { return FcOnFileReceived(Pack(TABLE, c.table)); }));
+            ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(TABLE, sound)); })) << "is asked for again";
+            EXPECT_TRUE(Until(HasTable));
+            EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, content)));
+            EXPECT_TRUE(Until([&] { return IsDone(request); }));
+            for (const FileId file : {BASE, OTHER, FC_FILE_DEPENDENCIES})
+                FcDropContent(backend, file);
+            Restart();
+        }
+}
+
+TEST_F(FcArchive, PlacesOnlyWhatTheSignedTableTellsOf)
+{
+    const TestProgramKey key(root);
+    const Content good = {'f', 'f', 'h', 'd', 0, 1}, forged = {'f', 'f', 'h', 'd', DN_CHUNKED_MAP, 2};
+    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}}};
+    const Content table = Sign(FC_FILE_DEPENDENCIES, TABLE, WithDigests(TableOf(files), {good, good}));
+    s_mapThread = {};
+    for (const bool isPacked : {false, true})
+    {
+        // One of them has arrived in an earlier run.
+        FcReceived stored = Pack(OTHER_NEW, forged);
+        if (!isPacked)
+            stored.body = forged;
+        StoreStream(OTHER_NEW, FC_STREAM_ARRIVED, FcWritePersisted(stored, isPacked));
+        const uint32_t request = Request({BASE, OTHER});
+        Connect(table);
+        ASSERT_TRUE(FcOnFileReceived(Pack(NEW, forged)));
+        for (const FileId version : {NEW, OTHER_NEW})
+            ASSERT_TRUE(Until(
+                [&]
+                {
+                    FcArchiveProcess();
+                    return FcOnFileReceived(Pack(version, good));
+                }));
+        ASSERT_TRUE(Until([&] { return IsDone(request); }));
+        EXPECT_EQ(Read(BASE), good);
+        EXPECT_EQ(Read(OTHER), good);
+        EXPECT_EQ(s_mapThread, std::thread::id()) << "nobody looks into what is forged";
+        FcDropContent(backend, BASE);
+        FcDropContent(backend, OTHER);
+        Restart();
+    }
 }
 
 TEST_F(FcArchive, SharesFilesAndFetchesUrgentOnesFirst)

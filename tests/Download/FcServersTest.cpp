@@ -115,6 +115,32 @@ TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
     EXPECT_TRUE(servers.NextToTry(2, NOW));
 }
 
+// Or each start of the client within the same run would begin with the one that has sent nothing of use.
+TEST(FcServers, RememberWhoFailed)
+{
+    FcServers servers;
+    const auto announce = [&](uint8_t last)
+    {
+        servers.Add(Address(last), last, NOW);
+        const auto& server = *std::prev(servers.end());
+        server->state = FcServerState::ANNOUNCED;
+        server->latency = 1 + last;
+        server->lastTried = NOW;
+        return server.get();
+    };
+    announce(0)->failures = 1;
+    announce(1);
+    for (const auto& server : servers)
+        server->state = FcServerState::IDLE;
+    servers.RemoveIdle();
+    EXPECT_TRUE(servers.IsEmpty());
+
+    announce(0);
+    EXPECT_FALSE(servers.Best(NOW)) << "the other one is still looked up";
+    const FcServer* const other = announce(1);
+    EXPECT_EQ(servers.Best(NOW), other);
+}
+
 TEST(FcServers, FewConnectAtATime)
 {
     FcServers servers;

@@ -99,7 +99,7 @@ class Realm:
     def __init__(self, folder):
         self.folder, self.places = folder, {}
         self.world = World(PROJECT / "realm/world.toml")
-        self.library = unittest.mock.Mock(ids=set(), table_version=1)
+        self.library = unittest.mock.Mock(ids=set(), state=1)
 
     def place(self, map, district=None):
         first = District(self.world.region)

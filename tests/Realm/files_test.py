@@ -21,6 +21,9 @@ OLD = bytes(range(256)) * 200
 NEW = OLD[:30000] + b"something else" + OLD[30000:]
 
 
+KEY = keys.make_pair()
+
+
 class Client:
     """Reads what comes, and acknowledges it by its window."""
 
@@ -69,16 +72,20 @@ class Files(unittest.IsolatedAsyncioTestCase):
         """A client, and what the server tells it: the versions of the table and of the program."""
         library = Library(self.world, self.folder / "content", program_key, versions=versions)
         realm = SimpleNamespace(world=self.world, library=library)
-        has_ended = asyncio.Event()
+        ended = self.ended = asyncio.Semaphore(0)
 
         async def serve(*ends):
             await FileConnection(realm, *ends).serve()
-            has_ended.set()
+            ended.release()
 
         server = await asyncio.start_server(serve, "127.0.0.1", 0)
         self.addCleanup(server.close)
-        client = Client(*await asyncio.open_connection(*server.sockets[0].getsockname()))
-        self.addAsyncCleanup(has_ended.wait)
+        self.address = server.sockets[0].getsockname()
+        return await self.call()
+
+    async def call(self):
+        client = Client(*await asyncio.open_connection(*self.address))
+        self.addAsyncCleanup(self.ended.acquire)
         self.addCleanup(client.writer.close)
         info = await client.receive(2)
         _, table, program, *_ = struct.unpack("<7I", info)
@@ -155,16 +162,35 @@ class Files(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(len(list(self.folder.glob("content/packed/*"))), 2, "what nobody needs any more goes")
         self.assertLess(len((await client.fetch(5001))[1]), len(NEW) / 10)
 
-    async def test_signs_a_program(self):
-        modulus, secret = keys.make_pair()
-        self.world.program = {"version": 379381, "path": "new"}
-        client, _, program = await self.connect((modulus, secret))
-        self.assertEqual(program, 379381)
-        _, body, _ = await client.fetch(program)
-        self.assertEqual((body[:-260], body[-4:]), (NEW, b"KySg"))
-        block = pow(int.from_bytes(body[-260:-4], "little"), keys.RSA_EXPONENT, modulus).to_bytes(256, "big")
-        digest = hashlib.sha256(struct.pack("<II", 4102, program) + NEW).digest()
+    def check_signature(self, body, file, version):
+        """What it stands behind."""
+        self.assertEqual(body[-4:], b"KySg")
+        block = pow(int.from_bytes(body[-260:-4], "little"), keys.RSA_EXPONENT, KEY[0]).to_bytes(256, "big")
+        digest = hashlib.sha256(struct.pack("<II", file, version) + body[:-260]).digest()
         self.assertEqual(block[:2] + block[-33:], b"\0\1\x20" + digest)
+        return body[:-260]
+
+    async def test_signs_a_program(self):
+        self.world.program = {"version": 379381, "path": "new"}
+        client, _, program = await self.connect(KEY)
+        self.assertEqual(program, 379381)
+        self.assertEqual(self.check_signature((await client.fetch(program))[1], 4102, program), NEW)
+
+    async def test_signs_what_all_files_hold(self):
+        client, table, _ = await self.connect(KEY)
+        body = self.check_signature((await client.fetch(table))[1], 4097, table)
+        digest = hashlib.sha256(OLD).digest()
+        self.assertEqual(body, struct.pack("<7I", 0, 5000, 5000, 0, 5001, 5001, 0) + 2 * digest + struct.pack("<I", 2))
+
+        # Of what the next build has changed, clients hear by another table.
+        (self.folder / "content/texts/5001").write_bytes(NEW)
+        self.assertEqual((await client.fetch(5000))[1], OLD)
+        with self.assertRaises(asyncio.IncompleteReadError):
+            await client.fetch(5001)
+        client, new_table, _ = await self.call()
+        self.assertNotEqual(new_table, table)
+        self.assertIn(hashlib.sha256(NEW).digest(), (await client.fetch(new_table))[1])
+        self.assertEqual((await client.fetch(5001))[1], NEW)
 
     async def test_waits_for_the_client(self):
         client, *_ = await self.connect()

@@ -80,7 +80,7 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.enterContext(unittest.mock.patch("builtins.print"))
         self.realm = SimpleNamespace(
             world=World(PROJECT / "realm/world.toml"), keys=KEYS, places={}, game_address=("127.0.0.4", 6112),
-            library=unittest.mock.Mock(ids=set(), table_version=1, program_version=1),
+            library=unittest.mock.Mock(ids=set(), state=1, program_version=1, find_table=unittest.mock.AsyncMock(return_value=1)),
             place=lambda map, district=None: self.realm.places.setdefault(map.id, Place(map)))
         self.ports, self.serving = {}, set()
         for kind in AuthenticationConnection, GameConnection, FileConnection:

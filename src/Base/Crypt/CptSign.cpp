@@ -47,9 +47,14 @@ std::array<uint8_t, SIGNATURE_SIZE> MakeBlock(const CptDigest256& digest)
     return block;
 }
 
+bool HasTail(std::span<const uint8_t> bytes)
+{
+    return bytes.size() >= TAIL_SIZE && std::ranges::equal(bytes.last(MARK.size()), MARK);
+}
+
 bool IsSigned(const ProgramKey& key, FileId file, FileId version, std::span<const uint8_t> bytes)
 {
-    if (bytes.size() < TAIL_SIZE || !std::ranges::equal(bytes.last(MARK.size()), MARK))
+    if (!HasTail(bytes))
         return false;
     const BigNum modulus(key.modulus);
     const BigNum signature(bytes.last(TAIL_SIZE).first(SIGNATURE_SIZE));
@@ -101,4 +106,9 @@ bool CptSignedFile::IsRunningProgram() const
 bool CptHasProgramKey()
 {
     return ReadProgramKey().has_value();
+}
+
+std::span<const uint8_t> CptWithoutSignature(std::span<const uint8_t> bytes)
+{
+    return HasTail(bytes) ? bytes.first(bytes.size() - TAIL_SIZE) : bytes;
 }

@@ -1,6 +1,7 @@
-// Programs and libraries that arrive while the client runs. None of their code runs before its signature was checked.
+// Files that only the holder of the program key can have made: programs and libraries that arrive while the client runs, and
+// the table by which all other content is checked.
 //
-// Only the check makes a CptSignedFile, and whatever starts, installs or loads such a file takes nothing else.
+// Only the check makes a CptSignedFile, and whatever starts, installs or loads code takes nothing else.
 #pragma once
 
 #include "Base/rtl/Ids.h"
@@ -33,3 +34,6 @@ private:
 
 // Whether the settings name a program key. Without one no file passes the check, so there is no use in fetching any.
 bool CptHasProgramKey();
+
+// What a signature stands behind, whether it's valid or not; all of it when there is none.
+std::span<const uint8_t> CptWithoutSignature(std::span<const uint8_t> bytes);

@@ -19,7 +19,8 @@ namespace
 {
 constexpr uint32_t HIGHEST_PRIORITY = 2;
 constexpr size_t MOST_IN_FLIGHT = 32;
-constexpr uint32_t MOST_DAMAGED_TABLES = 3;     // that are fetched again
+constexpr uint32_t MOST_CORRUPT_FILES = 3;     // tables and programs that are fetched again
+constexpr uint32_t NEVER = UINT32_MAX;
 
 struct Request;
 
@@ -35,6 +36,7 @@ struct Item
     ListLink flight;                     // from when it is asked for until it has come
     FileId reference = FILE_ID_NONE;     // that was named to the server
     bool isDone = false;                 // counted as such
+    uint32_t line = NEVER;               // on which it came last, as lostLines counts
     bool isWholeNext = false;            // a reference was of no use
     bool isLast = false;                 // comes damaged again and again: asked for when nothing else is
     std::vector<Request*> waiting;
@@ -75,7 +77,7 @@ struct State
     bool isOutdated = false;     // the last one has announced something else
     bool isConnected = false;
     std::unique_ptr<FcDepTable> table;
-    uint32_t damagedTables = 0;
+    uint32_t corruptFiles = 0;
 
     uint32_t created = 0, done = 0, doneBefore = 0, destroyed = 0;     // items
     uint32_t lostLines = 0;
@@ -87,10 +89,10 @@ bool HasAnnounced()
     return s_state->announced.program != FILE_ID_NONE;
 }
 
-// Without a sound table nothing can be fetched, whatever servers there are.
+// Without a sound table or program nothing can be fetched, whatever servers there are.
 FcState GetConnectionState()
 {
-    return s_state->damagedTables > MOST_DAMAGED_TABLES ? FcState::NO_SERVER : FcSrvGetState();
+    return s_state->corruptFiles > MOST_CORRUPT_FILES ? FcState::NO_SERVER : FcSrvGetState();
 }
 
 // ------------------------------------------------------------------------------------------------ items
@@ -380,7 +382,7 @@ int32_t FindTable(uintptr_t)
         return EXE_TIMER_STOP;
     }
     FcDepError error;
-    if (std::unique_ptr<FcDepTable> loaded = FcDepTable::Load(stored.Bytes(), error))
+    if (std::unique_ptr<FcDepTable> loaded = FcDepTable::LoadStored(table, stored.Bytes(), error))
         FcApplyDependencyTable(std::move(loaded));
     else
         FcReportCorruptFile(table, error);
@@ -595,6 +597,7 @@ bool FcOnFileReceived(FcReceived&& file)
     Item* item = s_state->items.Find(file.version);
     if (!item || !item->flight.IsLinked())
         return false;
+    item->line = s_state->lostLines;
     FcArchiveReceive(std::move(file), item->reference);
     MarkDone(*item, false);
     TakeOutOfFlight(*item);
@@ -634,11 +637,21 @@ void FcOnFileStored(FileId version)
     DropIfUnused(*item);
 }
 
+namespace
+{
+// Another server may have been chosen before it was known that a file is damaged.
+bool CameFromThisServer(const Item& item)
+{
+    return item.line == s_state->lostLines;
+}
+}
+
 void FcRefetchFile(const FcFile& file)
 {
     const FcGuard guard(g_fcLock);
     AddOwn(file);
-    if (Item* item = s_state->items.Find(file.version); item && std::exchange(item->isWholeNext, true))
+    Item* item = s_state->items.Find(file.version);
+    if (item && std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
         item->isLast = true;
         FcSrvDropServer();
@@ -666,24 +679,27 @@ void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table)
     FcPump();
 }
 
-void FcReportCorruptFile(const FcFile& table, FcDepError error)
+void FcReportCorruptFile(const FcFile& file, FcDepError error)
 {
-    LogPrint(LOG_FAILURE, "File %#x:%#x corrupt (%u)", IdNumber(table.version), IdNumber(table.base),
+    LogPrint(LOG_FAILURE, "File %#x:%#x corrupt (%u)", IdNumber(file.version), IdNumber(file.base),
              static_cast<uint32_t>(error));
     const FcGuard guard(g_fcLock);
-    FcDropContent(FileGetBackend(s_state->archive), table.version);
-    if (++s_state->damagedTables > MOST_DAMAGED_TABLES)
+    FcDropContent(FileGetBackend(s_state->archive), file.version);
+    if (++s_state->corruptFiles > MOST_CORRUPT_FILES)
     {
-        LogPrint(LOG_FAILURE, "No server has a sound table of files");
+        LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
         for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
-            if (request->key == 0 && request->files.size() == 1 && request->files[0] == table)
+            if (request->key == 0 && request->files.size() == 1 && request->files[0] == file)
                 return Destroy(*request);
         return;
     }
-    AddOwn(table);
-    if (Item* item = s_state->items.Find(table.version))
+    AddOwn(file);
+    if (Item* item = s_state->items.Find(file.version))
+    {
         item->isWholeNext = true;
-    FcSrvDropServer();
+        if (CameFromThisServer(*item))     // and not from the archive
+            FcSrvDropServer();
+    }
     FcPump();
 }
 

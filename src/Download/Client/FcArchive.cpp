@@ -235,7 +235,7 @@ private:
             m_mustEnd = true;
             break;
         case FcStep::DAMAGED:
-        case FcStep::CORRUPT_TABLE:
+        case FcStep::CORRUPT:
             Refetch(job, step);
             return s_state->queues[m_isForGame][queuedPriority].First();     // others may have left the queue
         case FcStep::DONE:
@@ -260,8 +260,9 @@ private:
         Queue::Remove(job);
         Validate(job);
         const FcFile file = job.file;     // the job may end now
-        const FcDepError error = job.tableError;
-        if (why == FcStep::CORRUPT_TABLE)
+        const FcDepError error = job.error;
+        job.isForGame = false;     // what comes next is unpacked and checked by the timer thread
+        if (why == FcStep::CORRUPT)
             FcReportCorruptFile(file, error);
         else
             FcRefetchFile(file);
@@ -363,7 +364,8 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     if (FcIsCurrent(archive, file))     // only an id was in the way
         return {.isPresent = true};
 
-    auto* job = new FcJob(s_state->archive, file, reference);
+    const FcDepTable* const table = FcGetTable();
+    auto* job = new FcJob(s_state->archive, file, reference, table ? table->FindDigest(file) : std::nullopt);
     job->priority = priority;
     job->number = ++s_state->lastNumber;
     s_state->jobs.Insert(*job);

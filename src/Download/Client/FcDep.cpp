@@ -1,5 +1,6 @@
 #include "Download/Client/FcDep.h"
 
+#include "Base/Crypt/CptSign.h"
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Log.h"
 
@@ -13,14 +14,33 @@ struct Parsed
     std::vector<FcFile> files;
     std::vector<uint32_t> firstNeed;
     std::vector<FileId> needs;
+    std::vector<CptDigest256> digests;
 };
 
 // A million files with what they need. A server could send four times as many, all of which the first file that is wanted
 // needs: then nothing else would be done for minutes.
 constexpr size_t MOST_BYTES = 16 << 20;
 
+// Takes what a signed table has behind its records, and leaves those.
+bool TakeDigests(std::span<const uint8_t>& bytes, Parsed& parsed)
+{
+    const std::span<const uint8_t> table = CptWithoutSignature(bytes);
+    if (table.size() == bytes.size())
+        return true;
+    const uint64_t count = table.size() < sizeof(uint32_t) ? 0 : ByteReader(table.last(sizeof(uint32_t))).U32();
+    const uint64_t size = count * sizeof(CptDigest256) + sizeof(uint32_t);
+    if (size > table.size())
+        return false;
+    parsed.digests = ByteReader(table.last(size)).ReadList<CptDigest256>(count);
+    bytes = table.first(table.size() - size);
+    return true;
+}
+
 FcDepError Parse(std::span<const uint8_t> bytes, Parsed& parsed)
 {
+    const size_t all = bytes.size();
+    if (!TakeDigests(bytes, parsed))
+        return FcDepError::WRONG_DIGESTS;
     if (bytes.size() > MOST_BYTES)
         return FcDepError::TOO_LONG;
     ByteReader in(bytes);
@@ -46,6 +66,8 @@ FcDepError Parse(std::span<const uint8_t> bytes, Parsed& parsed)
             return FcDepError::NO_END;
     }
     parsed.firstNeed.push_back(static_cast<uint32_t>(parsed.needs.size()));
+    if (bytes.size() != all && parsed.digests.size() != parsed.files.size())
+        return FcDepError::WRONG_DIGESTS;
     return FcDepError::NONE;
 }
 
@@ -79,6 +101,20 @@ std::vector<bool> FindSound(std::span<const FcFile> files)
 }
 }
 
+bool FcIsSigned(const FcFile& file, std::span<const uint8_t> bytes)
+{
+    return !CptHasProgramKey() || CptSignedFile::Check(file.base, file.version, bytes);
+}
+
+std::unique_ptr<FcDepTable> FcDepTable::LoadStored(const FcFile& file, std::span<const uint8_t> bytes,
+                                                   FcDepError& error)
+{
+    if (!FcHasSignature(file.base) || FcIsSigned(file, bytes))
+        return Load(bytes, error);
+    error = FcDepError::NOT_SIGNED;
+    return nullptr;
+}
+
 std::unique_ptr<FcDepTable> FcDepTable::Load(std::span<const uint8_t> bytes, FcDepError& error)
 {
     Parsed parsed;
@@ -97,6 +133,9 @@ std::unique_ptr<FcDepTable> FcDepTable::Load(std::span<const uint8_t> bytes, FcD
         LogPrint(LOG_FAILURE, "The table of files has %u records with ids that can't be: they are left out",
                  static_cast<uint32_t>(lost));
     table->SortBases();
+    if (!parsed.digests.empty())
+        for (const Base& base : table->m_bases)
+            table->m_digests.push_back(parsed.digests[base.record - 1]);
 
     // Records have numbers from 1 on until each has its place.
     std::vector<uint32_t> places(count + 1);
@@ -150,17 +189,23 @@ uint32_t FcDepTable::GroupOf(FileId base) const
     return (IdNumber(base) - IdNumber(m_bases.front().file)) >> m_lowerBits;
 }
 
-uint32_t FcDepTable::FindRecord(FileId base) const
+const FcDepTable::Base* FcDepTable::FindBase(FileId base) const
 {
     if (m_bases.empty() || base < m_bases.front().file || base > m_bases.back().file)
-        return 0;
+        return nullptr;
     const uint32_t group = GroupOf(base);
     if (const Base& first = m_bases[m_firstBase[group]]; first.file == base)
-        return first.record;
+        return &first;
     const auto end = m_bases.begin() + m_firstBase[group + 1];
     const auto found = std::lower_bound(m_bases.begin() + m_firstBase[group], end, base,
                                         [](const Base& one, FileId wanted) { return one.file < wanted; });
-    return found != end && found->file == base ? found->record : 0;
+    return found != end && found->file == base ? &*found : nullptr;
+}
+
+uint32_t FcDepTable::FindRecord(FileId base) const
+{
+    const Base* const found = FindBase(base);
+    return found ? found->record : 0;
 }
 
 std::vector<FcFile> FcDepTable::Files() const
@@ -181,6 +226,14 @@ std::optional<FcFile> FcDepTable::Find(FileId base) const
 {
     const uint32_t record = FindRecord(base);
     return record ? std::optional(FileAt(record)) : std::nullopt;
+}
+
+std::optional<CptDigest256> FcDepTable::FindDigest(const FcFile& file) const
+{
+    const Base* const found = m_digests.empty() ? nullptr : FindBase(file.base);
+    if (!found || FileAt(found->record) != file)
+        return std::nullopt;
+    return m_digests[static_cast<size_t>(found - m_bases.data())];
 }
 
 // All needs are on their way from the memory while the last one is looked at.

@@ -33,6 +33,11 @@ constexpr bool FcIsTable(FileId base)
 {
     return base == FC_FILE_DEPENDENCIES || base == FC_FILE_SECOND_TABLE;
 }
+// Everything else is checked by the digest that the table of all files has for it.
+constexpr bool FcHasSignature(FileId base)
+{
+    return base == FC_FILE_DEPENDENCIES || base == FC_FILE_PROGRAM;
+}
 constexpr uint32_t FC_MAX_FILE_SIZE = 0x3F00000;     // packed or not
 
 // A server's table may name a million files, all of which the first one that is wanted needs: in a tenth of the buckets, looking
@@ -133,5 +138,6 @@ void FcPump();                              // expands, sends and completes what
 class FcDepTable;
 enum class FcDepError : uint32_t;
 void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table);
-void FcReportCorruptFile(const FcFile& table, FcDepError error);     // deletes it, and fetches it from another server
+// Deletes a table or program that is of no use, and fetches it from another server.
+void FcReportCorruptFile(const FcFile& file, FcDepError error);
 FcDepTable* FcGetTable();     // null until it is there; the caller holds the lock

@@ -1,5 +1,6 @@
 #include "Download/Client/FcJob.h"
 
+#include "Base/Crypt/CptSign.h"
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Crc.h"
@@ -83,7 +84,8 @@ std::optional<FcPersisted> FcReadPersisted(FileId version, std::span<const uint8
     return FcPersisted{{version, end.check, end.size, {content.begin(), content.end()}}, end.packedSize != 0};
 }
 
-FcJob::FcJob(HArchive archive, const FcFile& wanted, FileId older) : file(wanted), reference(older), m_archive(archive)
+FcJob::FcJob(HArchive archive, const FcFile& wanted, FileId older, const std::optional<CptDigest256>& digest)
+    : file(wanted), reference(older), m_archive(archive), m_digest(digest)
 {
     if (FileArchiveFindStream(archive, file.version, FC_STREAM_ARRIVED))
         phase = FcPhase::STORED;
@@ -108,6 +110,9 @@ FcStep FcJob::Step(const FcHow& how)
     case FcPhase::PACKED:
         return Unpack();
     case FcPhase::UNPACKED:
+        if (!m_isGenuine && !IsGenuine())
+            return Forged();
+        m_isGenuine = true;
         isMap = DnIsMapFile(m_content.body);
         if (isMap && how.isThrottled)
             return FcStep::THROTTLED;
@@ -127,10 +132,29 @@ FcStep FcJob::Damaged(const char* what)
         LogPrint(LOG_FAILURE, "[FcArchive] %s %#x:%#x -> %#x", what, IdNumber(reference), IdNumber(file.base),
                  IdNumber(file.version));
     phase = FcPhase::WAITING;
+    m_isGenuine = false;
     m_content = {};
     m_input.reset();
     m_expansion.reset();
     return FcStep::DAMAGED;
+}
+
+// Nobody looks into the content before. The check value comes from who has sent it, and tells only of bad lines.
+bool FcJob::IsGenuine() const
+{
+    if (FcHasSignature(file.base))
+        return FcIsSigned(file, m_content.body);
+    const std::span<const uint8_t> body = m_content.body;
+    return m_digest ? CptHash256({&body, 1}) == *m_digest : !CptHasProgramKey();
+}
+
+FcStep FcJob::Forged()
+{
+    if (!FcHasSignature(file.base))
+        return Damaged("isn't what the table of files tells of");
+    Damaged("no valid signature");
+    error = FcDepError::NOT_SIGNED;
+    return FcStep::CORRUPT;
 }
 
 FcStep FcJob::Read()
@@ -241,19 +265,21 @@ FcStep FcJob::Place(const FcHow& how)
 FcStep FcJob::PlaceTable()
 {
     ExeArchiveFile* const backend = FileGetBackend(m_archive);
-    std::unique_ptr<FcDepTable> table = FcDepTable::Load(m_content.body, tableError);
+    std::unique_ptr<FcDepTable> table = FcDepTable::Load(m_content.body, error);
     if (!table && file.base == FC_FILE_DEPENDENCIES)
     {
         FcDropContent(backend, FcMakingId(file.version));
         Damaged("corrupt table");
-        return FcStep::CORRUPT_TABLE;
+        return FcStep::CORRUPT;
     }
     {
         const ExeFileOneCommit together(backend);
         const FileContent old{
             Owned<HFile>(FileOpenArchiveEntry(m_archive, FcBackupId(file.base), STREAM_FILE, FILE_ACCESS_READ))};
         FcDepError oldError;
-        const std::unique_ptr<FcDepTable> older = old ? FcDepTable::Load(old.Bytes(), oldError) : nullptr;
+        const FcFile oldFile = {FcFindPutAway(backend, file.base), file.base};
+        const std::unique_ptr<FcDepTable> older =
+            old ? FcDepTable::LoadStored(oldFile, old.Bytes(), oldError) : nullptr;
         if (older && table)
             FcPurgeRemoved(backend, *older, *table);
         FcPlace(backend, file);

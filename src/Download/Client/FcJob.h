@@ -14,7 +14,7 @@
 //     WAITING     nothing of it is here                                      Receive
 //     STORED      the archive keeps what has arrived, beside the file        Read
 //     PACKED      in memory as it came                                       Unpack, Persist
-//     UNPACKED    in memory; its check value was right                       Place, Persist
+//     UNPACKED    in memory; its check value was right                       Place, once it is known to be genuine; Persist
 //     EXPANDING   its expander has stopped halfway                           Place
 enum class FcPhase
 {
@@ -31,9 +31,9 @@ enum class FcStep
     READING,         // goes on when a read is complete
     GAME_THREAD,     // goes on there
     THROTTLED,
-    NO_ROOM,           // or the disk has refused to write
-    DAMAGED,           // waits for the file to come again
-    CORRUPT_TABLE,     // waits for the table to come again
+    NO_ROOM,     // or the disk has refused to write
+    DAMAGED,     // waits for the file to come again
+    CORRUPT,     // the same for a table or a program
     DONE
 };
 
@@ -46,7 +46,7 @@ struct FcHow
 class FcJob
 {
 public:
-    FcJob(HArchive archive, const FcFile& wanted, FileId older);
+    FcJob(HArchive archive, const FcFile& wanted, FileId older, const std::optional<CptDigest256>& digest);
 
     FileId Version() const { return file.version; }
 
@@ -58,10 +58,10 @@ public:
     const FcFile file;
     FileId reference;     // the older version against which it is asked for, and then the one against which it came
     FcPhase phase = FcPhase::WAITING;
-    bool isMap = false;          // known once it was unpacked
-    FcRoom room;                 // that the last write needed, and that there was
-    FcDepError tableError{};     // after CORRUPT_TABLE
-    uint32_t bodySize = 0;       // of what is in memory
+    bool isMap = false;        // known once it was unpacked
+    FcRoom room;               // that the last write needed, and that there was
+    FcDepError error{};        // after CORRUPT
+    uint32_t bodySize = 0;     // of what is in memory
 
     // These belong to the list of jobs, under the lock.
     HashLink byVersion;
@@ -78,14 +78,18 @@ private:
     FcStep Unpack();
     FcStep Place(const FcHow& how);
     FcStep PlaceTable();
+    bool IsGenuine() const;
+    FcStep Forged();
     FcStep Damaged(const char* what);
     bool UnpackAgainst(std::span<const uint8_t> older, std::vector<uint8_t>& plain) const;
     bool HasRoom();
 
     const HArchive m_archive;
+    const std::optional<CptDigest256> m_digest;     // of the content, if the table of files has it
     FcReceived m_content;
     Owned<HFile> m_input;     // the stream that is being read
     DnExpandState m_expansion;
+    bool m_isGenuine = false;              // also when it was stored meanwhile
     bool m_isReported = false;             // as damaged
     std::optional<uint32_t> m_refused;     // the check value of content that its expander has refused
 };

@@ -30,6 +30,13 @@ void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
         known = m_servers.end() - 1;
         (*known)->address = address;
         (*known)->lastTried = now - SERVER_REST_MS - 1;
+        const auto removed =
+            std::ranges::find_if(m_removed, [&](const Removed& one) { return ExeAddrEqualIp(one.address, address); });
+        if (removed != m_removed.end())
+        {
+            (*known)->failures = removed->failures;
+            m_removed.erase(removed);
+        }
     }
     (*known)->group = group;
     std::rotate(known, known + 1, m_servers.end());
@@ -83,7 +90,8 @@ bool FcServers::IsSettled(uint32_t group, TimeMs now) const
 bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
 {
     return Since(best.lastTried, now) < SOUNDER_PATIENCE_MS &&
-           std::ranges::any_of(m_servers, [&](const auto& server) { return server->failures < best.failures; });
+           (std::ranges::any_of(m_servers, [&](const auto& server) { return server->failures < best.failures; }) ||
+            std::ranges::any_of(m_removed, [&](const Removed& one) { return one.failures < best.failures; }));
 }
 
 FcServer* FcServers::Best(TimeMs now) const
@@ -105,5 +113,12 @@ FcServer* FcServers::Best(TimeMs now) const
 
 void FcServers::RemoveIdle()
 {
-    std::erase_if(m_servers, [](const auto& server) { return server->state == FcServerState::IDLE; });
+    std::erase_if(m_servers,
+                  [&](const auto& server)
+                  {
+                      if (server->state != FcServerState::IDLE)
+                          return false;
+                      m_removed.push_back({server->address, server->failures});
+                      return true;
+                  });
 }

@@ -59,7 +59,8 @@ class FcServers
 public:
     static constexpr uint32_t GROUPS = 3;
 
-    // A new one may be tried at once. One that is known by its address, whatever the port, only changes its group.
+    // A new one may be tried at once. One that is known by its address, whatever the port, only changes its group. What it did
+    // before RemoveIdle counts.
     void Add(const ExeAddress& address, uint32_t group, TimeMs now);
 
     // The server of a group whose turn it is; null while the group must wait.
@@ -78,5 +79,12 @@ private:
     bool IsSettled(uint32_t group, TimeMs now) const;
     bool WaitsForSounder(const FcServer& best, TimeMs now) const;
 
+    struct Removed
+    {
+        ExeAddress address;
+        uint32_t failures;
+    };
+
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
+    std::vector<Removed> m_removed;                       // and not added again yet
 };

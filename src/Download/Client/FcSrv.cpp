@@ -286,7 +286,7 @@ bool OnConnectFailed(FcServer& server)
 {
     server.connectId = 0;
     server.state = FcServerState::IDLE;
-    ++server.failures;
+    server.failures += !s_state.isStopping;     // then it was given up here
     server.changesPort = true;
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
@@ -575,9 +575,8 @@ void FcSrvStop()
         s_state.servers.RemoveIdle();
         if (!s_state.servers.IsEmpty() || IsLookingUp())
             continue;
-        const uint16_t port = s_state.port;
-        s_state = {};
-        s_state.port = port;
+        // The next start would else begin with the same server again, whatever that has sent.
+        s_state = {.servers = std::move(s_state.servers), .port = s_state.port};
         return;
     }
 }
