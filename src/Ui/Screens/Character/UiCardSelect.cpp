@@ -30,9 +30,14 @@ enum class TextWay
     STACKED
 };
 
-struct Card
+struct CardModels
 {
     Owned<HGrModel> body, picture;
+    Rect texture;     // what the picture shows of its material
+};
+
+struct Card : CardModels
+{
     CtlLabel label;
     uint32_t cookie = 0;     // under which its text arrives, however the cards have changed by then
     bool isUpright = false;
@@ -85,6 +90,7 @@ private:
     Vec3 RayTo(const Vec2& mouse) const;
     void Choose(int32_t card, bool isDouble);
     void Highlight(size_t card, bool isHovered);
+    CardModels TakeModels(const CardSelectAddCard& in);
     void PlaceCard(size_t card);
     void PlaceText(const Card& card);
     float MeasureWidestWord(std::u16string_view text) const;
@@ -95,6 +101,7 @@ private:
     std::unique_ptr<UiCardRow> m_row;
     std::unique_ptr<UiCardPath> m_path;
     std::vector<std::unique_ptr<Card>> m_cards;
+    std::vector<CardModels> m_spare;     // of the cards that were removed last: others mostly come at once
     UiCardParts m_parts;
     Owned<HGrModel> m_ring;     // around the chosen card
     float m_ringWay = 0;
@@ -290,11 +297,19 @@ void UiCardSelect::Choose(int32_t card, bool isDouble)
 
 // --- The owner ---
 
+CardModels UiCardSelect::TakeModels(const CardSelectAddCard& in)
+{
+    if (m_spare.empty() || m_spare.back().texture != in.texture)
+        return {m_parts.MakeBody(), UiCardMakePicture(m_row->Face(), in.texture, in.material), in.texture};
+    CardModels models = std::move(m_spare.back());
+    m_spare.pop_back();
+    GrModelSetMaterial(models.picture.get(), 0, in.material);
+    return models;
+}
+
 void UiCardSelect::Add(const CardSelectAddCard& in)
 {
-    auto card = std::make_unique<Card>();
-    card->body = m_parts.MakeBody();
-    card->picture = UiCardMakePicture(m_row->Face(), in.texture, in.material);
+    auto card = std::make_unique<Card>(TakeModels(in));
     card->cookie = ++m_lastCookie;
     m_cards.push_back(std::move(card));
     m_row->cards.push_back({in.isEnabled ? uint32_t{UI_CARD_ENABLED} : 0});
@@ -302,6 +317,9 @@ void UiCardSelect::Add(const CardSelectAddCard& in)
 
 void UiCardSelect::RemoveAll()
 {
+    m_spare.clear();
+    for (const std::unique_ptr<Card>& card : m_cards)
+        m_spare.push_back(std::move(*card));
     m_cards.clear();
     m_row->cards.clear();
 }
