@@ -308,6 +308,16 @@ TEST_F(GmChatWindowTest, WhatWasBegunForTheGuildIsForNobodyElseWhenOneLeavesIt)
     m_user.Type(u"secret");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"@secret");
+
+    GamePost(OwnGuildSet{});
+    m_user.Key(KEY_0 + 2, {KEY_SHIFT});     // and turns to something else
+    GamePost(OwnGuildCleared{});
+    m_user.Wait(1);
+    FrSetKeyFocus({});
+    m_user.Wait(0.1f);
+    Type(Message(), u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"!hello");
 }
 
 // The server tells of it anew in another language.
@@ -395,6 +405,23 @@ TEST_F(GmChatWindowTest, KeepsDraftsAndLimits)
     Open(GmChatProc, 0, {}, {336, 212});
     EXPECT_EQ(Typed(Message()).size(), 121u);
     EXPECT_EQ(FrGetKeyFocus(), Message());
+}
+
+// Where the tab that was chosen last has nobody to write to, one writes to all.
+TEST_F(GmChatWindowTest, WhatWasBegunIsForTheSameReadersOnTheNextMap)
+{
+    const auto travel = [&]
+    {
+        FrDestroy(m_opened);
+        Open(GmChatProc, 0, {}, {336, 212});
+    };
+    PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(GmChatTab::WHISPER));
+    travel();
+    Type(Message(), u"hello");
+    CtWhisperPartnerAdd(u"Tall Mira");
+    travel();
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"!hello");
 }
 
 TEST_F(GmChatWindowTest, OpensInTownsUntilThePlayerKnowsIt)

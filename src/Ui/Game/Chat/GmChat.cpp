@@ -148,6 +148,8 @@ public:
             SetGuild(false);
         else if (!IsWriting() && !CiCliIsRunning())     // the player writes on after a scene
         {
+            if (const std::u16string text = GetText(MESSAGE); text.size() == 1 && GmChatTabFind(text.front()))
+                Write({});     // or it would lead the next message there, whichever tab is chosen then
             Reveal(false);
             if (!FrIsAncestor(Frame(), FrGetHoverFrame()))     // else the player chooses a tab
                 PutAway();
@@ -194,7 +196,10 @@ public:
     template <uint32_t CHILD, CtDraftBox BOX>
     void KeepDraft()
     {
-        CtDraftSet(BOX, GetText(CHILD).c_str(), FrHasKeyFocus(Child(CHILD)));
+        const std::u16string text = GetText(CHILD);
+        CtDraftSet(BOX, text.c_str(), FrHasKeyFocus(Child(CHILD)));
+        if (CHILD == MESSAGE && !text.empty())     // for the same readers, also where that tab wasn't the player's choice
+            PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(m_tab));
     }
 
 private:
