@@ -290,6 +290,21 @@ TEST_F(FrKeyTest, WhoeverWritesAnswersNoQuestion)
     }
 }
 
+TEST_F(FrKeyTest, WhoeverGoesOnFightingAnswersNoQuestion)
+{
+    FrKeyBind(Create('w'), KEY_SPACE);
+    EXPECT_EQ(Press(KEY_SPACE), "w");
+    const FrameId question = Create('q', FR_STYLE_MODAL | FR_STYLE_WINDOW);
+    FrKeyBind(question, KEY_SPACE);
+    for (uint32_t i = 0; i < 10; ++i)
+    {
+        FrKeyAdvance(0.25f);
+        EXPECT_EQ(Press(KEY_SPACE), "");
+    }
+    FrKeyAdvance(0.6f);
+    EXPECT_EQ(Press(KEY_SPACE), "q");
+}
+
 TEST_F(FrKeyTest, WhatOpensLaterWaitsForAFrameThatKeepsTheKeys)
 {
     const FrameId keeper = Create('k', FR_STYLE_MODAL | FR_STYLE_WINDOW | FR_STYLE_KEEPS_KEYS);

@@ -312,8 +312,12 @@ TEST_F(FrMouseTest, WhoeverClicksOnInOnePlaceAnswersNoQuestionThatHasComeThere)
         const FrameId question = Create('q', {0, 0, 100, 100}, FR_STYLE_MODAL);
         FrMouseAdvance(c.seconds);
         Move(c.x, 10);
-        EXPECT_EQ(click(), c.answers);
-        FrMouseAdvance(1);
+        for (uint32_t i = 0; i < 10; ++i)
+        {
+            EXPECT_EQ(click(), c.answers);
+            FrMouseAdvance(0.25f);
+        }
+        FrMouseAdvance(0.35f);
         EXPECT_TRUE(click());
         FrDestroy(question);
         FrDestroy(behind);

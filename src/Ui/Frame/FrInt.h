@@ -11,6 +11,9 @@
 #include "Ui/Frame/FrLoop.h"
 #include "Ui/Frame/Frame.h"
 
+#include <algorithm>
+#include <limits>
+
 struct FrFrame;
 struct FrHandler;
 
@@ -473,8 +476,23 @@ void FrMouseOnDestroy(FrFrame& frame);
 void FrMouseEvent(EvtType type, const EvtMouse& event);
 void FrMouseInvalidate();               // frames came, went or moved under the mouse
 void FrMouseDeferredMove();             // once a frame, if they did
-void FrMouseAdvance(float seconds);     // so much time has gone by
+void FrMouseAdvance(float seconds);     // so much time has gone by; FrKeyAdvance, too
 bool FrMouseCancelKey();                // Escape: ends a drag or a popup, if there is one
+
+// Whoever presses something on and on answers no question that comes meanwhile, until he pauses.
+struct FrPace
+{
+    float seconds = std::numeric_limits<float>::infinity();     // since the last press while no question was open
+
+    bool GoesOn()
+    {
+        constexpr float MOMENT = 1, PAUSE = 0.5f;
+        if (seconds >= MOMENT)
+            return false;
+        seconds = std::min(seconds, MOMENT - PAUSE);
+        return true;
+    }
+};
 
 // The uppermost frame at the mouse that takes all that the mask names; null without one.
 struct FrMouseHit
@@ -537,6 +555,7 @@ void FrKeyOnActivate(const FrFrame& window);
 void FrKeyOnDestroy(FrFrame& frame);
 
 void FrKeyEvent(const EvtInfo& info, const void* payload);     // keys and characters
+void FrKeyAdvance(float seconds);
 void FrKeyEndWriting();                                        // whoever clicks means what comes of it
 FrFrame* FrKeyGetReceiver();                                   // the frame with the focus, if it may have keys now
 void FrImeEvent(const EvtInfo& info, const void* payload);

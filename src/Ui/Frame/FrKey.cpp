@@ -37,6 +37,7 @@ struct
     Array<Modal> modals;         // the topmost one last
     Held held[KEY_CODES];
     bool isWriting = false;     // what was pressed last has made a letter
+    FrPace spaces;              // with Space one goes on fighting
     std::array<uint32_t, KEY_CODES> map = []
     {
         std::array<uint32_t, KEY_CODES> itself{};
@@ -135,11 +136,15 @@ Target FindTarget(const EvtKey& event)
 // --- Events ---
 
 // Whoever writes when a question comes by itself doesn't answer it by the end of that word or line, but by the next such key.
-bool EndsWriting(uint32_t key)
+bool MeansWhatWasBefore(uint32_t key)
 {
     const bool wasWriting = std::exchange(s_keys.isWriting, false);
     const bool isEnd = key == KEY_SPACE || key == KEY_ENTER || key == KEY_PAD_ENTER;
-    return wasWriting && isEnd && s_keys.focus == FrameId{} && FindModal() != FrameId{};
+    if (s_keys.focus == FrameId{} && FindModal() != FrameId{})
+        return (wasWriting && isEnd) || (key == KEY_SPACE && s_keys.spaces.GoesOn());
+    if (key == KEY_SPACE)
+        s_keys.spaces = {0};
+    return false;
 }
 
 void Down(const EvtKey& event)
@@ -151,7 +156,7 @@ void Down(const EvtKey& event)
     if (!isRepeated && std::exchange(held.isDown, true))
         return;
     const Target target = FindTarget(event);
-    if (!target.frame || (!isRepeated && EndsWriting(event.key)))
+    if (!target.frame || (!isRepeated && MeansWhatWasBefore(event.key)))
         return;
     if (!isRepeated)
     {
@@ -243,6 +248,11 @@ void FrKeyEvent(const EvtInfo& info, const void* payload)
     const EvtKey& event = *static_cast<const EvtKey*>(payload);
     if (ED_CHECK(event.key < KEY_CODES))
         info.type == EvtType::KEY_DOWN ? Down(event) : Up(event);
+}
+
+void FrKeyAdvance(float seconds)
+{
+    s_keys.spaces.seconds += seconds;
 }
 
 void FrKeyEndWriting()

@@ -109,6 +109,7 @@ void OnFrame(const EvtInfo& info, const void*)
         return;
     FrBroadcast(FrUpdateMsg{s_loop.step, s_loop.realStep, info.frame});
     FrMouseAdvance(s_loop.realStep);
+    FrKeyAdvance(s_loop.realStep);
     FrTimerAdvance(s_loop.realStep);
     if (!s_loop.hasWindow)
     {

@@ -26,7 +26,7 @@ struct
 
     // Of the last press while no question was open.
     Vec2 pressPlace;
-    float sincePress = std::numeric_limits<float>::infinity();     // seconds
+    FrPace pace;
 } s_mouse;
 
 void Remember(const EvtMouse& event)
@@ -177,13 +177,13 @@ void SpareWhatLayBehind(FrMouseHit& hit, EvtMouse& event)
 // A question may come by itself, such as a server's late answer, and right under the mouse of somebody who clicks on and on there.
 bool MeansWhatLayBefore()
 {
-    constexpr float SECONDS = 1, DISTANCE = 20;
+    constexpr float DISTANCE = 20;
     const FrArea screen = FrGetScreenSize();
     const Vec2 place = s_mouse.place * Vec2{screen.width, screen.height}, way = place - s_mouse.pressPlace;
     if (std::ranges::any_of(FrCacheGetHitList(), [](const FrFrame* frame) { return frame->style & FR_STYLE_MODAL; }))
-        return s_mouse.sincePress < SECONDS && std::hypot(way.x, way.y) < DISTANCE;
+        return std::hypot(way.x, way.y) < DISTANCE && s_mouse.pace.GoesOn();
     s_mouse.pressPlace = place;
-    s_mouse.sincePress = 0;
+    s_mouse.pace = {0};
     return false;
 }
 
@@ -301,7 +301,7 @@ void FrMouseDeferredMove()
 
 void FrMouseAdvance(float seconds)
 {
-    s_mouse.sincePress += seconds;
+    s_mouse.pace.seconds += seconds;
 }
 
 bool FrMouseCancelKey()
