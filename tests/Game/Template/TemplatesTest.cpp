@@ -212,6 +212,16 @@ TEST_F(MatchEquipmentTest, OnlyWhatFitsIsOffered)
     Settle();
     Click(At(u"Make"));
     EXPECT_EQ(m_server.CountSent<Out::PvpItemCreate>(), 2u);
+
+    // Whoever is choosing goes on when more is unlocked.
+    FrSendMessage(At(u"Upgrade2"), CtlDropListOpenMsg{});
+    for (const uint32_t unlocked : {CLUB_HANDLE + 1, HILT + 1})
+    {
+        m_server.Say(In::PvpItemUnlocked{.pvpItem = unlocked});
+        m_user.Wait(0.1f);
+        EXPECT_TRUE(CtlDropListIsOpen(At(u"Upgrade2")));
+    }
+    EXPECT_EQ(CtlDropListGetCount(At(u"Upgrade2")), 3u);
 }
 
 // Those of one kind often differ only at their end.

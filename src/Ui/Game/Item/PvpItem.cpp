@@ -108,17 +108,25 @@ void PvpItem::Refresh()
 
 void PvpItem::OfferUpgrades(FrameId list, const ConstPvpItem& item, uint32_t kind) const
 {
-    const uint32_t chosen = CtlDropListGetChosenValue(list);
+    std::vector<uint32_t> offered = {NONE};
     const BitSet& unlocked = AcctCliGetPvpItemUnlocks();
-    FrSendMessage(list, CtlDropListClearMsg{});
-    CtlDropListAddItem(list, TEXT_NO_IMPROVEMENT, NONE);
     for (uint32_t row = 0; row < PVP_UNLOCKS; ++row)
         if (const ConstPvpUnlock& upgrade = ConstItemPvpGetUnlock(row);
             upgrade.valid && upgrade.flags & kind && unlocked.Test(row) && Fits(item, upgrade))
-            CtlDropListAddItem(list, AcctCliUnlockGetItemText(row, 0).name, row);
+            offered.push_back(row);
+    if (CtlDropListHolds(list, offered))
+        return;
+    const uint32_t chosen = CtlDropListGetChosenValue(list);
+    const bool isOpen = CtlDropListIsOpen(list);
+    FrSendMessage(list, CtlDropListClearMsg{});
+    for (const uint32_t row : offered)
+        CtlDropListAddItem(list, row == NONE ? CodedText(TEXT_NO_IMPROVEMENT) : AcctCliUnlockGetItemText(row, 0).name,
+                           row);
     if (!CtlDropListChooseValue(list, chosen))
         CtlDropListChoose(list, 0);
     FrEnable(list, CtlDropListGetCount(list) > 1);
+    if (isOpen)
+        FrSendMessage(list, CtlDropListOpenMsg{});
 }
 
 // What another item can't have is no longer chosen.
