@@ -43,6 +43,9 @@ TEST_F(GmWeaponBarTest, OnlySetsThatAreShownAreTaken)
     m_server.Say(In::WeaponSetRefused{.kind = 3, .set = 1});
     FrSendMessage(m_opened, GmWeaponBarCycleMsg{true});
     EXPECT_EQ(Asked(), "1");
+    m_user.Wait(11);
+    FrSendMessage(m_opened, GmWeaponBarCycleMsg{true});
+    EXPECT_EQ(Asked(), "1") << "no answer has come";
 
     PrSetFlag(PR_FLAG_WEAPON_SET_3, true);
     EXPECT_EQ(FrGetChildren(m_opened).Count(), 3u);

@@ -14,6 +14,7 @@
 #include "Ui/Frame/Frame.h"
 #include "Ui/Game/Shared/Item/GmItemHelpers.h"
 #include "Ui/Game/Shared/Item/GmTipItem.h"
+#include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmCell.h"
 #include "Ui/Game/Shared/Window/GmDrag.h"
 #include "Ui/Game/Shared/Window/GmGrid.h"
@@ -258,7 +259,7 @@ public:
         if (current < WEAPON_SETS)
             Take(set);
     }
-    void Settle()     // the server has changed the set, or refused to
+    void Settle()     // the server has changed the set, or refused to, or its answer is lost
     {
         m_isChanging = false;
         TellSlots(ItCliGetActiveWeaponSet());
@@ -300,6 +301,7 @@ void WeaponBar::Take(uint32_t set)
     if (set != ItCliGetActiveWeaponSet())
     {
         m_isChanging = true;
+        GmAwaitOn(Frame());
         TellSlots(set);
         CharCliWeaponSetSelect(set);
     }
@@ -321,6 +323,7 @@ constexpr FrRow<WeaponBar> ROWS[] = {
     // broadcasts
     FrHear<WeaponSetActivated, &WeaponBar::Settle>,
     FrHear<WeaponSetRefused, &WeaponBar::Settle>,
+    FrOn<FrTimerMsg, &WeaponBar::Settle>,
     FrHear<FlagChanged, &WeaponBar::ChangeFlag>,
 };
 }
