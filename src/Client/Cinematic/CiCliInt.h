@@ -174,7 +174,6 @@ private:
     SortedArray<CiActor, &CiActor::token> m_actors;
     std::vector<AgentId> m_speakers;
     std::vector<Owned<HSound>> m_sounds;
-    std::array<float, static_cast<size_t>(SndVolume::COUNT)> m_volumes{};
 
     float m_time = 0;     // since the first scene began
     Camera m_base, m_camera;

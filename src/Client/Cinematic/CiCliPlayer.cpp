@@ -100,11 +100,11 @@ bool IsRepeatable(SceneCommand command)
     return std::ranges::find(REPEATABLE, command) != std::end(REPEATABLE);
 }
 
-template <typename Proc>
-void ForEachVolume(Proc proc)
+// Those that the player sets stay as they are.
+void EndFades(uint32_t ms)
 {
     for (size_t i = 0; i < static_cast<size_t>(SndVolume::COUNT); ++i)
-        proc(static_cast<SndVolume>(i), i);
+        SndFadeCategoryVolume(static_cast<SndVolume>(i), ms, 1);
 }
 }
 
@@ -113,12 +113,7 @@ void ForEachVolume(Proc proc)
 void CiPlayer::Start()
 {
     m_isPlaying = true;
-    ForEachVolume(
-        [&](SndVolume volume, size_t i)
-        {
-            m_volumes[i] = SndGetCategoryVolume(volume);
-            SndFadeCategoryVolume(volume, 0, 1);
-        });
+    EndFades(0);
     SndScriptRegisterFunction(SayLastLine, SAY_LAST_LINE, 0);
     SndSetGlobalVariable(IS_SCENE, 1);
     m_camera = m_base = AskCamera();
@@ -138,9 +133,7 @@ void CiPlayer::End()
     if (!m_isPlaying)
         return;
 
-    if (m_fadedSounds)
-        ForEachVolume([&](SndVolume volume, size_t i) { SndSetCategoryVolume(volume, m_volumes[i]); });
-    ForEachVolume([](SndVolume volume, size_t) { SndFadeCategoryVolume(volume, VOLUME_FADE_MS, 1); });
+    EndFades(VOLUME_FADE_MS);
     SndSetGlobalVariable(IS_SCENE, 0);
     SndScriptUnregisterFunction(SAY_LAST_LINE);
     MapEndCinematic();

@@ -127,6 +127,16 @@ channel 5
     EXPECT_EQ(Events(), "CinematicEnded");
 }
 
+TEST_F(CiCli, AVolumeThatIsChangedMeanwhileStays)
+{
+    SendText("scene 1\n0.0 volume 2 0 100");
+    Play();
+    CiCliGetCamera(0.1f);
+    SndSetCategoryVolume(SndVolume::MUSIC, 0.25f);
+    CiCliReset();
+    EXPECT_NEAR(SndGetCategoryVolume(SndVolume::MUSIC), 0.25f, 0.01f);
+}
+
 // As behind a loading screen.
 TEST_F(CiCli, AHeldSceneBeginsWhenItIsSeen)
 {
