@@ -309,11 +309,13 @@ TEST_F(UiGameTest, AWorldThatDoesNotComeCanBeGivenUp)
         EXPECT_FALSE(Has(TRAVEL_WAIT)) << "this is usual";
         if (patience > 10)
             wait(patience - 10);
+        else if (patience < 10)
+            GamePost(LogOutWanted{});     // by F12 in a dialog that is in front
         else
             FrSendMessage(FrGetChild(m_opened, LOADING), FrKeyDownMsg{{ACTION_LOG_OUT}});
         EXPECT_TRUE(Has(TRAVEL_WAIT));
     };
-    for (const int patience : {20, 10})
+    for (const int patience : {20, 10, 9})
     {
         connect(patience);
         Tell(TRAVEL_WAIT, UiWaitGivenUp{});

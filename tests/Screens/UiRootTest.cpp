@@ -42,7 +42,9 @@ protected:
 class Playing : public CtlInstance
 {
 public:
-    void Answer(ScreenAsked& in) { in.screen = uint32_t(UiScreen::GAME); }
+    void Answer(ScreenAsked& in) { in.screen = uint32_t(s_screen); }
+
+    inline static UiScreen s_screen{};
 };
 constexpr FrRow<Playing> PLAYING_ROWS[] = {FrHear<ScreenAsked, &Playing::Answer>};
 constinit const FrClass PLAYING = {.rows = PLAYING_ROWS};
@@ -115,10 +117,15 @@ TEST_F(UiRootTest, WhoeverLogsOutTypesNoPassword)
     constexpr uint32_t LOG_OUT = 1;
     FrKeyMapSet(FrKeyMap(ConstKeyGetDefaultMap(), KEY_CODES));
     FrCreate(m_opened, {.id = 99, .proc = &PLAYING});
-    GamePost(LogInWanted{});
-    Settle();
-    Press(KEY_F1 + 11);
-    EXPECT_TRUE(Has(LOG_OUT));
-    Press(KEY_ESCAPE);
-    EXPECT_FALSE(Has(LOG_OUT));
+    for (const UiScreen screen : {UiScreen::GAME, UiScreen::LOADING})
+    {
+        Playing::s_screen = screen;
+        GamePost(LogInWanted{});
+        Settle();
+        Press(KEY_F1 + 11);
+        EXPECT_FALSE(Has(LOG_IN));
+        EXPECT_EQ(Has(LOG_OUT), screen == UiScreen::GAME);
+        Press(KEY_ESCAPE);
+        EXPECT_FALSE(Has(LOG_OUT));
+    }
 }

@@ -245,7 +245,7 @@ public:
     }
     void ShowWayOut()
     {
-        if (!WaitsForWorld())
+        if (!WaitsForWorld() || FrIsShown(Child(TRAVEL_WAIT)))
             return;
         Wait(TRAVEL_WAIT);
         FrShow(Child(TRAVEL_WAIT), true);     // at once
@@ -913,6 +913,7 @@ constexpr FrRow<UiGame> ROWS[] = {
     FrFrom<LOADING, LdFades, &UiGame::EndLoading>,
     FrFrom<LOADING, LdStuck, &UiGame::OfferWayOut>,
     FrFrom<LOADING, LdLeaveWanted, &UiGame::ShowWayOut>,
+    FrHear<LogOutWanted, &UiGame::ShowWayOut>,     // from a dialog in front of that screen
     // when it doesn't work, and out of the game
     FrHear<GameConnectResult, &UiGame::Arrive>,
     FrFrom<TRAVEL_ERROR, UiErrorClosed, &UiGame::CloseTravelError>,

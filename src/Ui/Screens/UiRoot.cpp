@@ -275,7 +275,8 @@ public:
     void EndLogIn() { FrDestroy(Child(LOG_IN)); }
     void LogOut()     // which is asked behind it, and would wait there
     {
-        if (FrIsValid(Child(LOG_IN)) && UiGetState() == UiScreen::GAME)
+        const UiScreen screen = UiGetState();
+        if (FrIsValid(Child(LOG_IN)) && (screen == UiScreen::GAME || screen == UiScreen::LOADING))
             TellLogIn({false});
     }
     void TellLogIn(const ActDlgAuthEnded& in)
