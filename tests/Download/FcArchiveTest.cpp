@@ -631,6 +631,19 @@ TEST_F(FcArchive, PlacesOnlyWhatTheSignedTableTellsOf)
     }
 }
 
+// Or a server could fill the disk with what is finished later.
+TEST_F(FcArchive, StoresNothingBeforeItIsKnownToBeGenuine)
+{
+    const TestProgramKey key(root);
+    const Content good = SomeContent(20000, 1);
+    const Served served = {{NEW, BASE}};
+    Request({BASE}, 0);     // less than what is finished now
+    Connect(Sign(FC_FILE_DEPENDENCIES, TABLE, WithDigests(TableOf({&served, 1}), {good})));
+    ASSERT_TRUE(FcOnFileReceived(Pack(NEW, SomeContent(20000, 2))));
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(NEW, good)); })) << "is asked for again";
+    EXPECT_TRUE(Until([&] { return Read(BASE) == good; }));
+}
+
 TEST_F(FcArchive, SharesFilesAndFetchesUrgentOnesFirst)
 {
     std::vector<Served> files;

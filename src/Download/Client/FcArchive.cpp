@@ -118,7 +118,10 @@ bool WaitsForOthers(const FcJob& job)
 
 bool CanWorkOn(const FcJob& job)
 {
-    return !job.isWorking && !(job.isMap && s_state->isThrottled) && !WaitsForOthers(job);
+    if (job.isWorking)
+        return false;
+    return job.IsUnchecked() ||
+           (job.priority >= s_state->threshold && !(job.isMap && s_state->isThrottled) && !WaitsForOthers(job));
 }
 
 // ------------------------------------------------------------------------------------------------ rounds
@@ -134,7 +137,7 @@ public:
         for (uint32_t priority = PRIORITIES; priority-- > 0 && !m_mustEnd;)
         {
             const Queue& queue = s_state->queues[m_isForGame][priority];
-            for (FcJob* job = queue.First(); job && !m_mustEnd && priority >= s_state->threshold;)
+            for (FcJob* job = queue.First(); job && !m_mustEnd;)
                 job = CanWorkOn(*job) ? WorkOn(*job, priority) : queue.Next(*job);
         }
         UpdateGameWork();
@@ -148,7 +151,7 @@ public:
             const bool isLow = job->priority < s_state->threshold;
             const bool isOld = TimeDiff(ExeTimeGetMs(), job->arrived) >= static_cast<int32_t>(LOOK_AGAIN_MS);
             FcJob* next = nullptr;
-            if ((isLow || isOld) && !job->isWorking && job->IsInMemory())
+            if ((isLow || isOld) && !job->isWorking && job->IsInMemory() && !job->IsUnchecked())
             {
                 const bool isStored = Unlocked(*job, [&] { return job->Persist(); });
                 next = s_state->inMemory.Next(*job);
@@ -321,7 +324,7 @@ void Finish(FcJob& job)
     FcStep step = FcStep::AGAIN;
     while (job.phase == FcPhase::EXPANDING && step == FcStep::AGAIN)
         step = job.Step({});
-    if (job.IsInMemory())
+    if (job.IsInMemory() && !job.IsUnchecked())
         job.Persist();
 }
 }

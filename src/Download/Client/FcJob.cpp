@@ -110,9 +110,11 @@ FcStep FcJob::Step(const FcHow& how)
     case FcPhase::PACKED:
         return Unpack();
     case FcPhase::UNPACKED:
-        if (!m_isGenuine && !IsGenuine())
-            return Forged();
-        m_isGenuine = true;
+        if (!m_isGenuine)
+        {
+            m_isGenuine = IsGenuine();
+            return m_isGenuine ? FcStep::AGAIN : Forged();
+        }
         isMap = DnIsMapFile(m_content.body);
         if (isMap && how.isThrottled)
             return FcStep::THROTTLED;
@@ -214,7 +216,7 @@ bool FcJob::Persist()
 {
     if (!HasRoom())
         return false;
-    const std::vector<uint8_t> bytes = FcWritePersisted(m_content, phase == FcPhase::PACKED);
+    const std::vector<uint8_t> bytes = FcWritePersisted(m_content, false);
     if (!WriteStream(m_archive, file.version, FC_STREAM_ARRIVED, bytes, ExeFileStore::COMPRESSED))
         return false;
     m_content = {};

@@ -13,7 +13,7 @@
 //     phase       what holds                                                 which function leaves it
 //     WAITING     nothing of it is here                                      Receive
 //     STORED      the archive keeps what has arrived, beside the file        Read
-//     PACKED      in memory as it came                                       Unpack, Persist
+//     PACKED      in memory as it came                                       Unpack
 //     UNPACKED    in memory; its check value was right                       Place, once it is known to be genuine; Persist
 //     EXPANDING   its expander has stopped halfway                           Place
 enum class FcPhase
@@ -54,6 +54,8 @@ public:
     FcStep Step(const FcHow& how);
     bool Persist();     // false without room on the disk
     bool IsInMemory() const { return phase == FcPhase::PACKED || phase == FcPhase::UNPACKED; }
+    // Whether it is still to be found out if that is the publisher's. Until then it isn't stored: a server could fill the disk.
+    bool IsUnchecked() const { return IsInMemory() && !m_isGenuine; }
 
     const FcFile file;
     FileId reference;     // the older version against which it is asked for, and then the one against which it came
