@@ -150,6 +150,8 @@ class Library:
         self.program_key, self.program, self.program_version = program_key, program, PROGRAM_VERSION
         if world.program:
             self.program, self.program_version = self.folder / world.program['path'], world.program['version']
+        if versions and self.program and self.program.exists():     # half of the next one would be signed as well
+            self.made[self.program_version] = self.sign_program()
 
     async def find_table(self):
         """Its version. It takes a second to make, so that waits until somebody wants files."""
@@ -177,12 +179,15 @@ class Library:
         except FileNotFoundError:       # the next build has deleted it: it comes to nobody
             return bytes(32)
 
+    def sign_program(self):
+        return sign_once(read_file(self.program), self.program_version, *self.program_key)
+
     def read(self, version, older):
         """The content of a file, and what is sent of it to who has an older version."""
         if version in self.made:
             return self.made[version], self.pack(self.made[version])
         if version == self.program_version and self.program:
-            signed = sign_once(read_file(self.program), version, *self.program_key)
+            signed = self.sign_program()
             return signed, signed
         file = self.by_version.get(version)
         if not file:

@@ -176,6 +176,10 @@ class Files(unittest.IsolatedAsyncioTestCase):
         self.assertEqual(program, 379381)
         self.assertEqual(self.check_signature((await client.fetch(program))[1], 4102, program), NEW)
 
+        client, *_ = await self.connect(KEY, self.folder / "versions")
+        (self.folder / "new").write_bytes(b"half of the next one, which is being built")
+        self.assertEqual(self.check_signature((await client.fetch(program))[1], 4102, program), NEW)
+
     async def test_signs_what_all_files_hold(self):
         client, table, _ = await self.connect(KEY)
         body = self.check_signature((await client.fetch(table))[1], 4097, table)
