@@ -285,10 +285,13 @@ class Quests(Person):
             return None if any(quest in self.taken for quest in here) else coded.text(has_task, coded.say(here[0].giver))
         if not self.quests_here and self.place.map.kind:
             return None             # there is something else to do
-        following = next(iter(self.taken), left[0])
         places = read_table('Mission')
+
+        def is_near(quest):
+            return places[quest.map].worldMap == places[self.place.map.id].worldMap
+        following = max(left, key=lambda quest: (is_near(quest), quest in self.taken, quest.id == self.ticket.character.followed))
         place = places[following.map]
-        if place.worldMap == places[self.place.map.id].worldMap:
+        if is_near(following):
             return coded.text(TEXT_NEEDED_IN_SAME_CHAPTER, coded.text(place.name))
         return coded.text(TEXT_NEEDED_ELSEWHERE, coded.text(place.name), coded.text(read_table('Chapter')[place.campaign].name))
 

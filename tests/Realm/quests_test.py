@@ -80,7 +80,9 @@ class Quests(PlayersTest):
         hero.quests.clear()
         hero.quests.update((quest.id, True) for quest in QUESTS.values() if quest.map != 1)
         self.place.map = self.realm.world.maps[2]       # where the map opens on the right chapter
-        self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
+        for far in {}, {6: False}:                      # one that was begun in another chapter can wait
+            hero.quests.update(far)
+            self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
         hero.quests.update(dict.fromkeys(QUESTS, True))
         self.assertIn("missions go on", read(hero.find_way_on()))
 
