@@ -49,6 +49,12 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
 
     m_user.Click(m_opened);
     Settle();
+    m_user.Key(KEY_F1 + 9);
+    EXPECT_NE(TakeHeard().find("GmStartMenuChosen"), std::string::npos) << "the menu names this key";
+    EXPECT_FALSE(FrIsValid(Menu()));
+
+    m_user.Click(m_opened);
+    Settle();
     EXPECT_TRUE(FrIsValid(Menu())) << "it stays when the mouse hasn't moved";
     m_user.Click(m_opened);
     EXPECT_FALSE(FrIsValid(Menu()));

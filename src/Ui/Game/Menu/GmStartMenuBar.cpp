@@ -179,6 +179,18 @@ public:
         }
     }
 
+    // It shows them, and whoever presses one has chosen.
+    void KeyDown(const FrKeyDownMsg& in)
+    {
+        uint32_t found = 0;
+        for (uint32_t entry; (entry = GmStartMenuFindByAction(in.key, found)) < GM_START_ENTRIES;)
+            if (GmStartMenuIsAvailable(entry))
+            {
+                FrNotifyParent(Frame(), GmStartMenuEntryChosen{entry});
+                return;
+            }
+    }
+
     void Hear(const FrNotifyMsg& in)
     {
         if (const auto* dropped = in.As<GmStartMenuEntryDropped>())
@@ -224,6 +236,7 @@ void Menu::Create()
             FrIgnoreMouse(
                 FrCreate(Frame(), {.id = LINE + lines++, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED}));
         FrCreate(Frame(), {.id = entry, .proc = &ENTRY, .style = FR_STYLE_ARRANGED, .parameter = entry});
+        FrKeyBind(Frame(), GmStartMenuGetKey(entry).action, FR_KEY_ANY);
     }
 }
 
@@ -245,6 +258,7 @@ constexpr FrRow<Menu> MENU_ROWS[] = {
     FrOn<FrPaintMsg, &Menu::Paint>,
     FrOn<FrLayoutMsg, &Menu::Arrange>,
     FrOn<FrMeasureMsg, &Menu::Measure>,
+    FrOn<FrKeyDownMsg, &Menu::KeyDown>,
     FrOn<FrNotifyMsg, &Menu::Hear>,
     // from the bar
     FrOn<GmStartMenuReleaseMsg, &Menu::Release>,
