@@ -269,6 +269,19 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
         EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f) << look.what;
     }
 
+    FullProps large;
+    large.Add({0, 0, 0}, 0, 5);
+    const OwnedProps roofs = large.Import();
+    Frame(*roofs, {0, -500, -20}, {0, 500, -20}, 0);
+    const float above = -5 * roofs->props[0].info->cylinder.top;
+    for (const auto& [height, opacity] : {std::pair(60.0f, 1.0f), std::pair(25.0f, 0.2f)})
+    {
+        const Vec3 eye = {0, -100, above - height};     // it hides nobody
+        for (int i = 0; i < 2; ++i)
+            Frame(*roofs, eye, eye + Vec3{0, 600, 0}, 2);
+        EXPECT_NEAR(roofs->props[0].fade.opacity, opacity, 1e-5f) << "the roof is " << height << " below the eye";
+    }
+
     for (const float below : {0.0f, 24.0f})     // a map says where its own picture is taken, be it nearly there
         Frame(*set, {0, 0, below}, {2.7e-23f, 0, 0});
 

@@ -4,6 +4,18 @@
 
 #include <cmath>
 
+namespace
+{
+constexpr float NEAR_PLANE = 47, HALF_WIDTH = 30, HALF_HEIGHT = 20;     // of what one sees from the eye
+
+bool Meets(std::span<const HGrModel> models, const Vec3& from, const Vec3& line)
+{
+    float distance = std::sqrt(Vec3LengthSquared(line));
+    return distance > 0 && std::ranges::any_of(models, [&, unit = Vec3NormalizeTo(line)](HGrModel model)
+                                               { return GrModelIntersectRay(model, from, unit, 0, distance, 0); });
+}
+}
+
 MapSightLine::MapSightLine(const Vec3& from, const Vec3& to)
     : eye(from), way(to - from), direction(Vec3NormalizeTo(way)), length(std::sqrt(Vec3LengthSquared(way)))
 {
@@ -17,35 +29,50 @@ std::array<Vec3, 4> MapSightLine::LinesToBody() const
     return {way, way + CHEST, way + CHEST + aside, way + CHEST - aside};
 }
 
+bool MapSightLine::IsCoveredBy(const MathCircle& around, std::span<const HGrModel> models) const
+{
+    constexpr float CLOSE = 150;     // the walls along a street cover less from so near
+    constexpr int COLUMNS = 4, ROWS = 3, MUCH = 4;
+    const float reach = std::min(CLOSE, length / 2) / NEAR_PLANE;
+    const float away = std::hypot(around.centre.x - eye.x, around.centre.y - eye.y) - around.radius;
+    if (reach <= 1 || away > 2 * CLOSE)
+        return false;
+    int covered = 0;
+    for (int cell = 0; cell < COLUMNS * ROWS; ++cell)
+    {
+        const float x = static_cast<float>(2 * (cell % COLUMNS) + 1) / COLUMNS - 1;
+        const float y = static_cast<float>(2 * (cell / COLUMNS) + 1) / ROWS - 1;
+        const Vec3 corner = direction * NEAR_PLANE + Aside() * (x * HALF_WIDTH) + Vec3{0, 0, y * HALF_HEIGHT};
+        covered += Meets(models, eye + corner, corner * (reach - 1));
+    }
+    return covered >= MUCH;
+}
+
 bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const
 {
     constexpr float LEAST_HEIGHT = 36;     // of what can hide the player
     float enters, leaves;
-    if (height <= LEAST_HEIGHT || !(length > 0) ||
-        !MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves))
+    if (height <= LEAST_HEIGHT || !(length > 0))
         return false;
-    const auto meets = [&](const Vec3& from, const Vec3& line)
-    {
-        float distance = std::sqrt(Vec3LengthSquared(line));
-        return distance > 0 && std::ranges::any_of(models, [&, unit = Vec3NormalizeTo(line)](HGrModel model)
-                                                   { return GrModelIntersectRay(model, from, unit, 0, distance, 0); });
-    };
+    if (IsCoveredBy(around, models))
+        return true;
+    if (!MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves))
+        return false;
     // Whatever the eye stands in meets only who looks back at it.
     for (const Vec3& line : LinesToBody())
-        if (meets(eye, line) || meets(eye + line, -line))
+        if (Meets(models, eye, line) || Meets(models, eye + line, -line))
             return true;
     if (enters > 0)
         return false;
     // Along a wall or below its eaves, the near plane cuts so much of it away that one sees into the house.
-    constexpr float NEAR_PLANE = 47, HALF_WIDTH = 30, HALF_HEIGHT = 20;
     const Vec3 aside = Aside(), ahead = direction * NEAR_PLANE, right = aside * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
     for (const Vec3& corner : {right + up, right - up, -right + up, -right - up})
-        if (meets(eye, ahead + corner))
+        if (Meets(models, eye, ahead + corner))
             return true;
     // Crowns are open below, where one would see out of them, and nothing but leaves besides.
     const float across = 2 * around.radius;
     return std::ranges::all_of(std::initializer_list<Vec3>{aside, -aside, {-direction.x, -direction.y, 0}},
-                               [&](const Vec3& side) { return meets(eye + side * across, side * -across); });
+                               [&](const Vec3& side) { return Meets(models, eye + side * across, side * -across); });
 }
 
 void MapFade::Update(bool hides, float seconds, float mayHide)

@@ -22,6 +22,9 @@ struct MapSightLine
 
     Vec3 Aside() const { return {-direction.y, direction.x, 0}; }
 
+    // A roof right below the eye, or a branch above it, hides nobody, but a third of the picture.
+    bool IsCoveredBy(const MathCircle& around, std::span<const HGrModel> models) const;
+
     Vec3 eye;
     Vec3 way;
     Vec3 direction;     // of the way, with a length of 1
