@@ -71,6 +71,35 @@ TEST(FcPatience, EndsWhenNextToNothingComes)
     EXPECT_TRUE(lasts(100, false)) << "a slow line";
 }
 
+// One that sends just enough not to be silent could keep it from them as well.
+TEST(FcAllowance, EndsUnlessSoundFilesCome)
+{
+    const struct
+    {
+        const char* what;
+        uint32_t filesInSecond, size;
+        uint32_t failures;
+        int seconds;     // that it lasts; 1000 for good
+    } cases[] = {
+        {"nothing of use", 0, 0, 0, 120},          {"one that has failed gets twice as much", 0, 0, 1, 240},
+        {"however often it has", 0, 0, 100, 1000}, {"a small file now and then", 1, 1000, 0, 136},
+        {"many small ones", 10, 1000, 0, 1000},    {"large ones", 1, 80000, 0, 1000},
+    };
+    for (const auto& c : cases)
+    {
+        FcAllowance allowance;
+        allowance.Renew(c.failures);
+        int second = 0;
+        for (; second < 1000 && !allowance.IsOver(); ++second)
+        {
+            for (uint32_t file = 0; file < c.filesInSecond; ++file)
+                allowance.AddSoundFile(c.size);
+            allowance.Spend(1000);
+        }
+        EXPECT_EQ(second, c.seconds) << c.what;
+    }
+}
+
 TEST(FcPace, OnlyTheNextSequenceClosesARound)
 {
     FcPace pace;

@@ -64,6 +64,7 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"a quick one is used at once", {{0, 150}, {1, 0}}, 0},
         {"a slow one waits for other groups", {{0, 250}, {1, 0}}, -1},
         {"but not for ever", {{0, 250}, {1, 0, 3001}}, 0},
+        {"not even for one that holds the line", {{0, 250}, {1, 0, 10001}}, 0},
         {"nor is one late server of two enough", {{0, 250}, {1, 0, 3001}, {1, 0, 100}}, -1},
         {"a group needs one that has announced itself", {{0, 250}, {1, 300}, {1, 0}}, 0},
         {"the quickest of all groups", {{0, 250}, {1, 210}, {2, 220}}, 1},
@@ -75,6 +76,18 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
     };
     for (const auto& c : cases)
         EXPECT_EQ(Servers(c.servers).BestIndex(), c.best) << c.what;
+}
+
+TEST(FcServers, AnotherOneMayDoBetterUnlessItFailedMoreOften)
+{
+    const auto hasOther = [](const std::vector<Servers::Known>& all)
+    {
+        const Servers servers(all);
+        return servers.HasOther(**servers.begin());
+    };
+    EXPECT_FALSE(hasOther({{0, 100, 100, 1}}));
+    EXPECT_FALSE(hasOther({{0, 100, 100, 1}, {1, 0, 100, 2}}));
+    EXPECT_TRUE(hasOther({{0, 100, 100, 1}, {1, 0, 100, 1}}));
 }
 
 TEST(FcServers, TakeTurnsAndRest)

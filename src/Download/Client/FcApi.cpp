@@ -626,6 +626,23 @@ void FcOnCancelReply(FileId last)
 
 // ------------------------------------------------------------------------------------------------ for stored files
 
+namespace
+{
+// Another server may have been chosen before it was known what a file is worth.
+bool CameFromThisServer(const Item& item)
+{
+    return item.line == s_state->lostLines;
+}
+}
+
+void FcOnFileSound(FileId version, uint32_t size)
+{
+    const FcGuard guard(g_fcLock);
+    const Item* item = s_state->items.Find(version);
+    if (item && CameFromThisServer(*item))
+        FcSrvOnSoundFile(size);
+}
+
 void FcOnFileStored(FileId version)
 {
     const FcGuard guard(g_fcLock);
@@ -635,15 +652,6 @@ void FcOnFileStored(FileId version)
     for (Request* request : std::exchange(item->waiting, {}))
         s_state->hasFinished |= --request->missing == 0;
     DropIfUnused(*item);
-}
-
-namespace
-{
-// Another server may have been chosen before it was known that a file is damaged.
-bool CameFromThisServer(const Item& item)
-{
-    return item.line == s_state->lostLines;
-}
 }
 
 void FcRefetchFile(const FcFile& file)

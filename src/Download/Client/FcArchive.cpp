@@ -209,7 +209,10 @@ private:
     {
         const FcHow how = {s_state->isThrottled, m_isForGame};
         const uint32_t sizeBefore = job.bodySize;
+        const bool wasUnchecked = job.IsUnchecked();
         const FcStep step = Unlocked(job, [&] { return job.Step(how); });
+        if (wasUnchecked && step == FcStep::AGAIN && !job.IsUnchecked())
+            FcOnFileSound(job.Version(), job.bodySize);
         if (job.inMemory.IsLinked())
             s_state->bytesInMemory += job.bodySize - uint64_t{sizeBefore};
         m_mustEnd = ExeTimeGetMs() - m_start >= ROUND_MS;

@@ -72,8 +72,9 @@ constexpr size_t FC_MAX_WANTED = 16;
 // False when no server is selected, and nothing was sent.
 bool FcSrvSendRequest(std::span<const FcWanted> files);
 bool FcSrvSendCancel();
-void FcSrvSetBusy(bool isBusy);     // whether files are on their way
-void FcSrvDropServer();             // for another one; FcOnServer is called meanwhile
+void FcSrvSetBusy(bool isBusy);           // whether files are on their way
+void FcSrvOnSoundFile(uint32_t size);     // the selected server has sent it
+void FcSrvDropServer();                   // for another one; FcOnServer is called meanwhile
 void FcSrvSetWindow(uint32_t set);
 uint16_t FcSrvGetPort();
 
@@ -130,6 +131,7 @@ void FcArchiveLowerPriority(FileId version, uint32_t priority);
 
 // --- What stored files ask of requests (FcApi) ---
 
+void FcOnFileSound(FileId version, uint32_t size);     // it was unpacked, and is what it should be
 void FcOnFileStored(FileId version);
 void FcRefetchFile(const FcFile& file);     // it was damaged: whole this time, then from another server
 void FcPump();                              // expands, sends and completes what it can

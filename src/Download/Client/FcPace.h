@@ -7,6 +7,8 @@
 
 #include "Base/rtl/Types.h"
 
+#include <algorithm>
+
 // What the windows are for. Each keeps its own size.
 enum class FcWindow : uint32_t
 {
@@ -40,6 +42,23 @@ private:
 
     TimeMs m_since = 0;
     uint32_t m_bytes = 0;
+};
+
+// How long a server that owes files may keep the client from others: what it sends may be of no use, or just enough not to be taken
+// for silent. Files that have turned out sound give it more time. Who has failed before gets twice as much each time, since on a slow
+// line no server brings a large file soon.
+class FcAllowance
+{
+public:
+    void Renew(uint32_t failures) { m_leftMs = m_mostMs = FIRST_MS << std::min(failures, MOST_DOUBLINGS); }
+    void Spend(uint32_t milliseconds) { m_leftMs -= std::min(m_leftMs, milliseconds); }
+    void AddSoundFile(uint32_t size) { m_leftMs = std::min(m_leftMs + MS_FOR_FILE + size / BYTES_IN_MS, m_mostMs); }
+    bool IsOver() const { return m_leftMs == 0; }
+
+private:
+    static constexpr uint32_t FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100, BYTES_IN_MS = 64;
+
+    uint32_t m_mostMs = FIRST_MS, m_leftMs = FIRST_MS;
 };
 
 class FcPace

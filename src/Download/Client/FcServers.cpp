@@ -80,7 +80,7 @@ bool FcServers::IsSettled(uint32_t group, TimeMs now) const
         const uint32_t tried = Since(server->lastTried, now);
         if (server->state == FcServerState::ANNOUNCED)
             ++announced;
-        else if (tried > PATIENCE_MS && tried < SERVER_REST_MS)
+        else if (tried > PATIENCE_MS && (tried < SERVER_REST_MS || server->state != FcServerState::IDLE))
             ++late;
     }
     return announced >= std::min(all, 1u) || announced + late >= std::min(all, 2u);
@@ -109,6 +109,12 @@ FcServer* FcServers::Best(TimeMs now) const
         if (!IsSettled(group, now))
             return nullptr;
     return best;
+}
+
+bool FcServers::HasOther(const FcServer& server) const
+{
+    return std::ranges::any_of(m_servers, [&](const auto& other)
+                               { return other.get() != &server && other->failures <= server.failures; });
 }
 
 void FcServers::RemoveIdle()

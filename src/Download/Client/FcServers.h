@@ -69,6 +69,9 @@ public:
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
+    // Whether another one may do better: it hasn't failed more often.
+    bool HasOther(const FcServer& server) const;
+
     void RemoveIdle();
 
     bool IsEmpty() const { return m_servers.empty(); }

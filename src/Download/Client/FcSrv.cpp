@@ -48,6 +48,7 @@ struct State
     uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
     uint32_t received = 0;          // file data of this run
     FcPatience patience;
+    FcAllowance allowance;     // of the selected one
     FcWindow window = FcWindow::WIDE;
     bool isBusy = false;
 
@@ -433,9 +434,16 @@ void SavePort(uint16_t port)
 
 void WatchSelected(FcServer& server, TimeMs now)
 {
+    if (s_state.isBusy)
+        s_state.allowance.Spend(TICK_MS);
     if (s_state.isBusy ? s_state.patience.IsOver(now) : now - server.lastReceived >= MOST_IDLE_MS)
     {
         LogPrint(LOG_FAILURE, "The file server is silent, or sends next to nothing");
+        Drop(server);
+    }
+    else if (s_state.allowance.IsOver() && s_state.servers.HasOther(server))
+    {
+        LogPrint(LOG_FAILURE, "The file server sends little of use: another one may do better");
         Drop(server);
     }
     else if (now - server.lastActive >= KEEP_ALIVE_MS)
@@ -467,9 +475,9 @@ int32_t FcSrvTimerProc(uintptr_t)
         else
             LookForServers(now);
 
-        // One that takes connects but says nothing would keep its group from trying others.
+        // One that takes connects but doesn't announce itself would keep its group from trying others.
         for (const auto& server : s_state.servers)
-            if (server->state == FcServerState::CONNECTED && now - server->lastReceived >= MOST_SILENT_MS)
+            if (server->state == FcServerState::CONNECTED && now - server->lastTried >= MOST_SILENT_MS)
                 Drop(*server);
     }
     if (portToSave)
@@ -485,6 +493,7 @@ void FcSrvSelect(FcServer& server)
     s_state.selected = &server;
     server.lastReceived = server.lastActive = ExeTimeGetMs();
     s_state.patience.Renew(server.lastReceived);
+    s_state.allowance.Renew(server.failures);
     const uint16_t port = ExeAddrGetPort(server.address);
     if (port != s_state.port && !s_state.ticksToSave)
         s_state.ticksToSave = TICKS_TO_SAVE;
@@ -627,6 +636,12 @@ void FcSrvSetBusy(bool isBusy)
     s_state.patience.Renew(ExeTimeGetMs());
     if (isBusy && s_state.selected)
         s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
+}
+
+void FcSrvOnSoundFile(uint32_t size)
+{
+    const std::lock_guard guard(g_fcLock);
+    s_state.allowance.AddSoundFile(size);
 }
 
 void FcSrvDropServer()
