@@ -71,7 +71,8 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"the lower group when they are alike", {{2, 100}, {1, 100}, {1, 120}}, 1},
         {"one that failed comes after sound ones", {{0, 100, 100, 1}, {1, 150}}, 1},
         {"and waits until they had their turn", {{0, 100, 7999, 1}, {0, 0}}, -1},
-        {"which may not help", {{0, 100, 8000, 1}, {0, 0}}, 0},
+        {"longer for one that is connected", {{0, 100, 20000, 1}, {0, 0, 20000}}, -1},
+        {"which may not help", {{0, 100, 8000, 1}, {0, 0, 30000}}, 0},
         {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
     };
     for (const auto& c : cases)

@@ -89,8 +89,15 @@ bool FcServers::IsSettled(uint32_t group, TimeMs now) const
 // One that sends nothing of use would else be taken again and again, as long as it is the quickest.
 bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
 {
-    return Since(best.lastTried, now) < SOUNDER_PATIENCE_MS &&
-           (std::ranges::any_of(m_servers, [&](const auto& server) { return server->failures < best.failures; }) ||
+    const bool isEarly = Since(best.lastTried, now) < SOUNDER_PATIENCE_MS;
+    const auto isWorthIt = [&](const auto& server)
+    {
+        const bool mayAnnounce =
+            server->state == FcServerState::CONNECTED && Since(server->lastTried, now) < MOST_SILENT_MS;
+        return server->failures < best.failures && (isEarly || mayAnnounce);
+    };
+    return std::ranges::any_of(m_servers, isWorthIt) ||
+           (isEarly &&
             std::ranges::any_of(m_removed, [&](const Removed& one) { return one.failures < best.failures; }));
 }
 
