@@ -67,12 +67,38 @@ protected:
 
     void InsertLink(HashLink& link, uint32_t hash);
 
+    // The first if so, else the second. With a condition the processor would guess which one, and be wrong half of the time.
+    static HashLink* ChooseWithoutJump(bool isFirst, HashLink* first, HashLink* second)
+    {
+        const auto one = reinterpret_cast<uintptr_t>(first), other = reinterpret_cast<uintptr_t>(second);
+        return reinterpret_cast<HashLink*>(other ^ ((one ^ other) & -uintptr_t{isFirst}));
+    }
+
+    // The first link that is the wanted one, among those that share the hash's bucket.
+    template <typename IsWanted>
+    HashLink* FindLink(uint32_t hash, IsWanted&& isWanted) const
+    {
+        HashLink* link = m_buckets.IsEmpty() ? nullptr : m_buckets.Data()[hash & m_mask];
+        // In a full table that is the first or the second one, mostly.
+        if (link && 2 * m_order.Count() > m_mask)
+            link = ChooseWithoutJump(isWanted(*link), link, link->m_next);
+        while (link && !isWanted(*link))
+            link = link->m_next;
+        return link;
+    }
+
     // The first link with the hash, from the bucket's start or behind another.
     HashLink* FindLink(uint32_t hash) const
     {
-        return m_buckets.IsEmpty() ? nullptr : Match(m_buckets.Data()[hash & m_mask], hash);
+        return FindLink(hash, [hash](const HashLink& link) { return link.m_hash == hash; });
     }
-    static HashLink* FindNextLink(const HashLink* link) { return Match(link->m_next, link->m_hash); }
+    static HashLink* FindNextLink(const HashLink* link)
+    {
+        HashLink* next = link->m_next;
+        while (next && next->m_hash != link->m_hash)
+            next = next->m_next;
+        return next;
+    }
 
     // The first link at a place in the order or behind it, and then the place is its own; null at the end.
     HashLink* LinkFrom(size_t& order) const
@@ -124,19 +150,6 @@ protected:
 
 private:
     friend class HashLink;
-
-    static HashLink* Match(HashLink* link, uint32_t hash)
-    {
-        // Most links are a chain's first or second. Which of the two, the processor can't guess; so it isn't asked to.
-        if (link)
-        {
-            HashLink* const either[] = {link->m_next, link};
-            link = either[link->m_hash == hash];
-        }
-        while (link && link->m_hash != hash)
-            link = link->m_next;
-        return link;
-    }
 
     void Chain(HashLink& link);
     void RemoveLink(HashLink& link);
@@ -223,7 +236,11 @@ public:
     // Null when no object has the key.
     T* Find(const Key& key) const
     {
-        return FindHashed(Rule::Hash(key), [&](const T& object) { return Rule::Equal(std::invoke(KEY, object), key); });
+        const auto hasKey = [&](const T& object) { return Rule::Equal(std::invoke(KEY, object), key); };
+        if constexpr (std::is_same_v<Rule, HashByValue>)     // such a key is compared as quickly as its hash
+            return Object(FindLink(Rule::Hash(key), [&](HashLink& link) { return hasKey(*Object(&link)); }));
+        else
+            return FindHashed(Rule::Hash(key), hasKey);
     }
 
     // The first object with this hash that the procedure accepts.
