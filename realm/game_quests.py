@@ -283,8 +283,8 @@ class Quests(Person):
         if here := [quest for quest in left if quest in self.quests_here]:
             has_task = TEXT_HAS_TASK if self.quests else TEXT_HAS_FIRST_TASK
             return None if any(quest in self.taken for quest in here) else coded.text(has_task, coded.say(here[0].giver))
-        if not self.quests_here and self.place.map.kind:
-            return None             # there is something else to do
+        if not self.quests_here and (self.place.map.kind or self.realm.world.find_host(self.place.map)):
+            return None             # there is something else to do, or one visits a guild
         places = read_table('Mission')
 
         def is_near(quest):

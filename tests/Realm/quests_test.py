@@ -83,6 +83,8 @@ class Quests(PlayersTest):
         for far in {}, {6: False}:                      # one that was begun in another chapter can wait
             hero.quests.update(far)
             self.assertIn("from which you travel to Hearthwick", read(hero.find_way_on()))
+        self.place.map = self.realm.world.maps[468]     # a guild's hall
+        self.assertIsNone(hero.find_way_on())
         hero.quests.update(dict.fromkeys(QUESTS, True))
         self.assertIn("missions go on", read(hero.find_way_on()))
 
