@@ -64,9 +64,14 @@ public:
         const bool hasBackdrop = FrTestStyle(Frame(), GM_AGENT_DOLL_BACKDROP);
         FrCreate(Frame(), {.id = DOLL,
                            .proc = &GmDollProc,
-                           .style = FR_STYLE_FILL | FR_STYLE_HIDDEN | GM_DOLL_ONE_HEIGHT |
+                           .style = FR_STYLE_ARRANGED | FR_STYLE_HIDDEN | GM_DOLL_ONE_HEIGHT |
                                     (hasBackdrop ? uint32_t{GM_DOLL_BACKDROP} : 0)});
         FrSetMouseMask(Frame(), FR_MOUSE_DROP);
+    }
+    void Arrange(const FrLayoutMsg& in)
+    {
+        const float inset = FrIsValid(Child(BORDER)) ? 2 : 0;     // to within its line
+        FrSetPlacement(Child(DOLL), {inset, inset, in.width - inset, in.height - inset});
     }
     void Refresh() override;
 
@@ -237,6 +242,7 @@ void AgentDoll::RefreshModel()
 
 constexpr FrRow<AgentDoll> ROWS[] = {
     FrOn<FrCreateMsg, &AgentDoll::Create>,
+    FrOn<FrLayoutMsg, &AgentDoll::Arrange>,
     FrOn<FrBuildMsg, &AgentDoll::Build>,
     FrOn<FrDragOverMsg, &AgentDoll::DragOver>,
     FrOn<FrDropMsg, &AgentDoll::Drop>,
