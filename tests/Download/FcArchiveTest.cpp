@@ -597,6 +597,20 @@ TEST_F(FcArchive, GoesByNoTableThatIsntSigned)
         }
 }
 
+// Else what it named would stay for ever.
+TEST_F(FcArchive, ATableFromBeforeThereWasAKeyTellsWhatHasToGo)
+{
+    const TestProgramKey key(root);
+    const Content content = SomeContent(1000, 1);
+    const Served before[] = {{{NEW, BASE}}}, after[] = {{{OTHER_NEW, OTHER}}};
+    Store({TABLE, FC_FILE_DEPENDENCIES}, TableOf(before));
+    Store({NEW, BASE}, content);
+    constexpr FileId NEXT{0x20000002};
+    Request({OTHER});
+    Connect(Sign(FC_FILE_DEPENDENCIES, NEXT, WithDigests(TableOf(after), {content})), NEXT);
+    EXPECT_EQ(Read(BASE), NONE);
+}
+
 TEST_F(FcArchive, PlacesOnlyWhatTheSignedTableTellsOf)
 {
     const TestProgramKey key(root);

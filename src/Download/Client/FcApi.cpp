@@ -381,8 +381,11 @@ int32_t FindTable(uintptr_t)
         FcPump();
         return EXE_TIMER_STOP;
     }
-    FcDepError error;
-    if (std::unique_ptr<FcDepTable> loaded = FcDepTable::LoadStored(table, stored.Bytes(), error))
+    FcDepError error = FcDepError::NOT_SIGNED;
+    std::unique_ptr<FcDepTable> loaded;
+    if (FcIsSigned(table, stored.Bytes()))
+        loaded = FcDepTable::Load(stored.Bytes(), error);
+    if (loaded)
         FcApplyDependencyTable(std::move(loaded));
     else
         FcReportCorruptFile(table, error);

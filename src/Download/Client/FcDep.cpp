@@ -106,15 +106,6 @@ bool FcIsSigned(const FcFile& file, std::span<const uint8_t> bytes)
     return !CptHasProgramKey() || CptSignedFile::Check(file.base, file.version, bytes);
 }
 
-std::unique_ptr<FcDepTable> FcDepTable::LoadStored(const FcFile& file, std::span<const uint8_t> bytes,
-                                                   FcDepError& error)
-{
-    if (!FcHasSignature(file.base) || FcIsSigned(file, bytes))
-        return Load(bytes, error);
-    error = FcDepError::NOT_SIGNED;
-    return nullptr;
-}
-
 std::unique_ptr<FcDepTable> FcDepTable::Load(std::span<const uint8_t> bytes, FcDepError& error)
 {
     Parsed parsed;

@@ -23,7 +23,7 @@ enum class FcDepError : uint32_t
     NO_BASE = 4,
     NO_END = 5,     // of what a file needs
     TOO_LONG = 6,
-    NOT_SIGNED = 7,     // nor is a program that arrives
+    NOT_SIGNED = 7,     // also of a program
     WRONG_DIGESTS = 8
 };
 
@@ -41,10 +41,6 @@ class FcDepTable
 public:
     // Null with the error when the bytes are no table.
     static std::unique_ptr<FcDepTable> Load(std::span<const uint8_t> bytes, FcDepError& error);
-
-    // The same for one that an earlier run has left in the archive.
-    static std::unique_ptr<FcDepTable> LoadStored(const FcFile& file, std::span<const uint8_t> bytes,
-                                                  FcDepError& error);
 
     std::vector<FcFile> Files() const;     // as the table lists them
     std::optional<FcFile> Find(FileId base) const;

@@ -279,9 +279,7 @@ FcStep FcJob::PlaceTable()
         const FileContent old{
             Owned<HFile>(FileOpenArchiveEntry(m_archive, FcBackupId(file.base), STREAM_FILE, FILE_ACCESS_READ))};
         FcDepError oldError;
-        const FcFile oldFile = {FcFindPutAway(backend, file.base), file.base};
-        const std::unique_ptr<FcDepTable> older =
-            old ? FcDepTable::LoadStored(oldFile, old.Bytes(), oldError) : nullptr;
+        const std::unique_ptr<FcDepTable> older = old ? FcDepTable::Load(old.Bytes(), oldError) : nullptr;
         if (older && table)
             FcPurgeRemoved(backend, *older, *table);
         FcPlace(backend, file);

@@ -114,11 +114,6 @@ void FcPutAway(ExeArchiveFile* archive, FileId base)
         Demote(archive, ids.largest);
 }
 
-FileId FcFindPutAway(ExeArchiveFile* archive, FileId base)
-{
-    return WithoutMark(FindIds(archive, FcBackupId(base)).largest);
-}
-
 void FcDropContent(ExeArchiveFile* archive, FileId file)
 {
     const ExeFileOneCommit together(archive);

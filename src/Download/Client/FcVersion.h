@@ -30,7 +30,6 @@ bool FcPlace(ExeArchiveFile* archive, const FcFile& file);
 
 // Makes the current version an older one.
 void FcPutAway(ExeArchiveFile* archive, FileId base);
-FileId FcFindPutAway(ExeArchiveFile* archive, FileId base);     // which version that was; or none
 
 // Deletes what an id names, under all its ids.
 void FcDropContent(ExeArchiveFile* archive, FileId file);
