@@ -72,7 +72,7 @@ TEST(FcPatience, EndsWhenNextToNothingComes)
 }
 
 // One that sends just enough not to be silent could keep it from them as well.
-TEST(FcAllowance, EndsUnlessSoundFilesCome)
+TEST(FcAllowance, EndsUnlessGenuineFilesCome)
 {
     const struct
     {
@@ -93,7 +93,7 @@ TEST(FcAllowance, EndsUnlessSoundFilesCome)
         for (; second < 1000 && !allowance.IsOver(); ++second)
         {
             for (uint32_t file = 0; file < c.filesInSecond; ++file)
-                allowance.AddSoundFile(c.size);
+                allowance.AddGenuineFile(c.size);
             allowance.Spend(1000);
         }
         EXPECT_EQ(second, c.seconds) << c.what;

@@ -23,6 +23,7 @@ public:
         uint32_t latency;
         uint32_t triedMs = 100;
         uint32_t failures = 0;
+        FcServerState silent = FcServerState::CONNECTED;
     };
     explicit Servers(const std::vector<Known>& all)
     {
@@ -30,7 +31,7 @@ public:
             Add(Address(i), all[i].group, NOW);
         for (auto known = all.begin(); const auto& server : *this)
         {
-            server->state = known->latency ? FcServerState::ANNOUNCED : FcServerState::CONNECTED;
+            server->state = known->latency ? FcServerState::ANNOUNCED : known->silent;
             server->latency = known->latency;
             server->failures = known->failures;
             server->lastTried = NOW - (known++)->triedMs;
@@ -72,7 +73,7 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"one that failed comes after sound ones", {{0, 100, 100, 1}, {1, 150}}, 1},
         {"and waits until they had their turn", {{0, 100, 7999, 1}, {0, 0}}, -1},
         {"longer for one that is connected", {{0, 100, 20000, 1}, {0, 0, 20000}}, -1},
-        {"which may not help", {{0, 100, 8000, 1}, {0, 0, 30000}}, 0},
+        {"which may not help", {{0, 100, 8000, 1}, {0, 0, 100, 0, FcServerState::CONNECTING}}, 0},
         {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
     };
     for (const auto& c : cases)

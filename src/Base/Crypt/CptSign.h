@@ -32,7 +32,8 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
-// Whether the settings name a program key. Without one no file passes the check, so there is no use in fetching any.
+// Whether the settings name a program key. Without one no file passes the check: then programs aren't fetched, and content is
+// taken unchecked.
 bool CptHasProgramKey();
 
 // What a signature stands behind, whether it's valid or not; all of it when there is none.

@@ -20,7 +20,6 @@ namespace
 constexpr uint32_t HIGHEST_PRIORITY = 2;
 constexpr size_t MOST_IN_FLIGHT = 32;
 constexpr uint32_t MOST_CORRUPT_FILES = 3;     // tables and programs that are fetched again
-constexpr uint32_t NEVER = UINT32_MAX;
 
 struct Request;
 
@@ -36,7 +35,7 @@ struct Item
     ListLink flight;                     // from when it is asked for until it has come
     FileId reference = FILE_ID_NONE;     // that was named to the server
     bool isDone = false;                 // counted as such
-    uint32_t line = NEVER;               // on which it came last, as lostLines counts
+    std::optional<uint32_t> line;        // on which it came last, as lostLines counts
     bool isWholeNext = false;            // a reference was of no use
     bool isLast = false;                 // comes damaged again and again: asked for when nothing else is
     std::vector<Request*> waiting;
@@ -638,12 +637,12 @@ bool CameFromThisServer(const Item& item)
 }
 }
 
-void FcOnFileSound(FileId version, uint32_t size)
+void FcOnFileGenuine(FileId version, uint32_t size)
 {
     const FcGuard guard(g_fcLock);
     const Item* item = s_state->items.Find(version);
     if (item && CameFromThisServer(*item))
-        FcSrvOnSoundFile(size);
+        FcSrvOnGenuineFile(size);
 }
 
 void FcOnFileStored(FileId version)

@@ -209,10 +209,7 @@ private:
     {
         const FcHow how = {s_state->isThrottled, m_isForGame};
         const uint32_t sizeBefore = job.bodySize;
-        const bool wasUnchecked = job.IsUnchecked();
         const FcStep step = Unlocked(job, [&] { return job.Step(how); });
-        if (wasUnchecked && step == FcStep::AGAIN && !job.IsUnchecked())
-            FcOnFileSound(job.Version(), job.bodySize);
         if (job.inMemory.IsLinked())
             s_state->bytesInMemory += job.bodySize - uint64_t{sizeBefore};
         m_mustEnd = ExeTimeGetMs() - m_start >= ROUND_MS;
@@ -220,6 +217,9 @@ private:
         FcJob* const next = s_state->queues[m_isForGame][queuedPriority].Next(job);
         switch (step)
         {
+        case FcStep::GENUINE:
+            FcOnFileGenuine(job.Version(), job.bodySize);
+            [[fallthrough]];
         case FcStep::AGAIN:
             if (!job.inMemory.IsLinked())     // it was stored
                 Remember(job);

@@ -33,11 +33,6 @@ constexpr bool FcIsTable(FileId base)
 {
     return base == FC_FILE_DEPENDENCIES || base == FC_FILE_SECOND_TABLE;
 }
-// Everything else is checked by the digest that the table of all files has for it.
-constexpr bool FcHasSignature(FileId base)
-{
-    return base == FC_FILE_DEPENDENCIES || base == FC_FILE_PROGRAM;
-}
 constexpr uint32_t FC_MAX_FILE_SIZE = 0x3F00000;     // packed or not
 
 // A server's table may name a million files, all of which the first one that is wanted needs: in a tenth of the buckets, looking
@@ -72,9 +67,9 @@ constexpr size_t FC_MAX_WANTED = 16;
 // False when no server is selected, and nothing was sent.
 bool FcSrvSendRequest(std::span<const FcWanted> files);
 bool FcSrvSendCancel();
-void FcSrvSetBusy(bool isBusy);           // whether files are on their way
-void FcSrvOnSoundFile(uint32_t size);     // the selected server has sent it
-void FcSrvDropServer();                   // for another one; FcOnServer is called meanwhile
+void FcSrvSetBusy(bool isBusy);             // whether files are on their way
+void FcSrvOnGenuineFile(uint32_t size);     // the selected server has sent it
+void FcSrvDropServer();                     // for another one; FcOnServer is called meanwhile
 void FcSrvSetWindow(uint32_t set);
 uint16_t FcSrvGetPort();
 
@@ -131,7 +126,7 @@ void FcArchiveLowerPriority(FileId version, uint32_t priority);
 
 // --- What stored files ask of requests (FcApi) ---
 
-void FcOnFileSound(FileId version, uint32_t size);     // it was unpacked, and is what it should be
+void FcOnFileGenuine(FileId version, uint32_t size);     // it was unpacked, and is the publisher's
 void FcOnFileStored(FileId version);
 void FcRefetchFile(const FcFile& file);     // it was damaged: whole this time, then from another server
 void FcPump();                              // expands, sends and completes what it can

@@ -42,6 +42,12 @@ struct PersistedEnd
 };
 static_assert(sizeof(PersistedEnd) == 12);
 
+// Everything else is checked by the digest that the table of all files has for it.
+bool HasSignature(FileId base)
+{
+    return base == FC_FILE_DEPENDENCIES || base == FC_FILE_PROGRAM;
+}
+
 uint32_t CheckOf(std::span<const uint8_t> content, FileId version)
 {
     return CrcCompute(CrcCompute(0, content.data(), content.size()), &version, sizeof version);
@@ -113,7 +119,7 @@ FcStep FcJob::Step(const FcHow& how)
         if (!m_isGenuine)
         {
             m_isGenuine = IsGenuine();
-            return m_isGenuine ? FcStep::AGAIN : Forged();
+            return m_isGenuine ? FcStep::GENUINE : Forged();
         }
         isMap = DnIsMapFile(m_content.body);
         if (isMap && how.isThrottled)
@@ -144,7 +150,7 @@ FcStep FcJob::Damaged(const char* what)
 // Nobody looks into the content before. The check value comes from who has sent it, and tells only of bad lines.
 bool FcJob::IsGenuine() const
 {
-    if (FcHasSignature(file.base))
+    if (HasSignature(file.base))
         return FcIsSigned(file, m_content.body);
     const std::span<const uint8_t> body = m_content.body;
     return m_digest ? CptHash256({&body, 1}) == *m_digest : !CptHasProgramKey();
@@ -152,7 +158,7 @@ bool FcJob::IsGenuine() const
 
 FcStep FcJob::Forged()
 {
-    if (!FcHasSignature(file.base))
+    if (!HasSignature(file.base))
         return Damaged("isn't what the table of files tells of");
     Damaged("no valid signature");
     error = FcDepError::NOT_SIGNED;

@@ -28,6 +28,7 @@ enum class FcPhase
 enum class FcStep
 {
     AGAIN,
+    GENUINE,         // the same, once what has come is known to be the publisher's
     READING,         // goes on when a read is complete
     GAME_THREAD,     // goes on there
     THROTTLED,
@@ -54,7 +55,7 @@ public:
     FcStep Step(const FcHow& how);
     bool Persist();     // false without room on the disk
     bool IsInMemory() const { return phase == FcPhase::PACKED || phase == FcPhase::UNPACKED; }
-    // Whether it is still to be found out if that is the publisher's. Until then it isn't stored: a server could fill the disk.
+    // Whether that may still turn out forged. Until then it isn't stored: a server could fill the disk.
     bool IsUnchecked() const { return IsInMemory() && !m_isGenuine; }
 
     const FcFile file;
@@ -91,7 +92,7 @@ private:
     FcReceived m_content;
     Owned<HFile> m_input;     // the stream that is being read
     DnExpandState m_expansion;
-    bool m_isGenuine = false;              // also when it was stored meanwhile
+    bool m_isGenuine = false;              // from then on, also when it is stored meanwhile
     bool m_isReported = false;             // as damaged
     std::optional<uint32_t> m_refused;     // the check value of content that its expander has refused
 };

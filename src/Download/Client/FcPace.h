@@ -44,15 +44,15 @@ private:
     uint32_t m_bytes = 0;
 };
 
-// How long a server that owes files may keep the client from others: what it sends may be of no use, or just enough not to be taken
-// for silent. Files that have turned out sound give it more time. Who has failed before gets twice as much each time, since on a slow
-// line no server brings a large file soon.
+// How long a server that owes files may keep the client from others: what it sends may be of no use, or just enough not to
+// be taken for silent. Files that have turned out genuine give it more time. Who has failed before gets twice as much each
+// time, since on a slow line no server brings a large file soon.
 class FcAllowance
 {
 public:
     void Renew(uint32_t failures) { m_leftMs = m_mostMs = FIRST_MS << std::min(failures, MOST_DOUBLINGS); }
     void Spend(uint32_t milliseconds) { m_leftMs -= std::min(m_leftMs, milliseconds); }
-    void AddSoundFile(uint32_t size) { m_leftMs = std::min(m_leftMs + MS_FOR_FILE + size / BYTES_IN_MS, m_mostMs); }
+    void AddGenuineFile(uint32_t size) { m_leftMs = std::min(m_leftMs + MS_FOR_FILE + size / BYTES_IN_MS, m_mostMs); }
     bool IsOver() const { return m_leftMs == 0; }
 
 private:

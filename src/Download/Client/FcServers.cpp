@@ -91,14 +91,9 @@ bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
 {
     const bool isEarly = Since(best.lastTried, now) < SOUNDER_PATIENCE_MS;
     const auto isWorthIt = [&](const auto& server)
-    {
-        const bool mayAnnounce =
-            server->state == FcServerState::CONNECTED && Since(server->lastTried, now) < MOST_SILENT_MS;
-        return server->failures < best.failures && (isEarly || mayAnnounce);
-    };
-    return std::ranges::any_of(m_servers, isWorthIt) ||
-           (isEarly &&
-            std::ranges::any_of(m_removed, [&](const Removed& one) { return one.failures < best.failures; }));
+    { return server->failures < best.failures && (isEarly || server->state == FcServerState::CONNECTED); };
+    const auto isSounder = [&](const Removed& server) { return server.failures < best.failures; };
+    return std::ranges::any_of(m_servers, isWorthIt) || (isEarly && std::ranges::any_of(m_removed, isSounder));
 }
 
 FcServer* FcServers::Best(TimeMs now) const

@@ -58,10 +58,9 @@ class FcServers
 {
 public:
     static constexpr uint32_t GROUPS = 3;
-    static constexpr uint32_t MOST_SILENT_MS = 30000;     // until one that is connected announces itself
 
-    // A new one may be tried at once. One that is known by its address, whatever the port, only changes its group. What it did
-    // before RemoveIdle counts.
+    // A new one may be tried at once. One that is known by its address, whatever the port, only changes its group. Failures
+    // from before RemoveIdle still count.
     void Add(const ExeAddress& address, uint32_t group, TimeMs now);
 
     // The server of a group whose turn it is; null while the group must wait.

@@ -34,6 +34,7 @@ constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
 constexpr uint32_t KEEP_ALIVE_MS = 300000;
+constexpr uint32_t MOST_SILENT_MS = 30000;     // until a server announces itself
 constexpr uint32_t MOST_IDLE_MS = 360000;
 constexpr uint32_t WORTH_A_CHANGE_MS = 50;
 
@@ -476,7 +477,7 @@ int32_t FcSrvTimerProc(uintptr_t)
 
         // One that takes connects but doesn't announce itself would keep its group from trying others.
         for (const auto& server : s_state.servers)
-            if (server->state == FcServerState::CONNECTED && now - server->lastTried >= FcServers::MOST_SILENT_MS)
+            if (server->state == FcServerState::CONNECTED && now - server->lastTried >= MOST_SILENT_MS)
                 Drop(*server);
     }
     if (portToSave)
@@ -637,10 +638,10 @@ void FcSrvSetBusy(bool isBusy)
         s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
 }
 
-void FcSrvOnSoundFile(uint32_t size)
+void FcSrvOnGenuineFile(uint32_t size)
 {
     const std::lock_guard guard(g_fcLock);
-    s_state.allowance.AddSoundFile(size);
+    s_state.allowance.AddGenuineFile(size);
 }
 
 void FcSrvDropServer()
