@@ -463,6 +463,17 @@ TEST_F(FcArchive, KnowsWhenServersHaveANewVersion)
     EXPECT_FALSE(meet(PROGRAM, TABLE));
 }
 
+TEST_F(FcArchive, KnowsStrangeServersByItsTable)
+{
+    const FcServerInfo strange = {PROGRAM, FileId{0x20000009}};
+    Request({BASE});
+    FcOnServer({PROGRAM, TABLE, 0});
+    EXPECT_FALSE(FcIsStrange(strange)) << "the first one may have lied";
+    Connect({{{NEW, BASE}}});
+    EXPECT_TRUE(FcIsStrange(strange));
+    EXPECT_FALSE(FcIsStrange({PROGRAM, TABLE}));
+}
+
 // Expanders of kinds that no other module has.
 namespace
 {

@@ -100,6 +100,24 @@ TEST(FcAllowance, EndsUnlessGenuineFilesCome)
     }
 }
 
+TEST(FcAllowance, EnoughSoundFilesMakeUpForAFailure)
+{
+    FcAllowance allowance;
+    const auto count = [&](uint32_t size)
+    {
+        uint32_t files = 1;
+        while (!allowance.AddGenuineFile(size))
+            ++files;
+        return files;
+    };
+    EXPECT_EQ(count(0), 50u);
+    EXPECT_EQ(count(0), 50u) << "for the next one";
+    EXPECT_EQ(count(320000), 1u);
+    allowance.AddGenuineFile(300000);
+    allowance.Renew(0);
+    EXPECT_EQ(count(0), 50u) << "another server has sent those";
+}
+
 TEST(FcPace, OnlyTheNextSequenceClosesARound)
 {
     FcPace pace;

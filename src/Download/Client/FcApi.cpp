@@ -88,6 +88,12 @@ bool HasAnnounced()
     return s_state->announced.program != FILE_ID_NONE;
 }
 
+bool IsOther(const FcServerInfo& info)
+{
+    const FcServerInfo& first = s_state->announced;
+    return info.program != first.program || info.dependencies != first.dependencies;
+}
+
 // Without a sound table or program nothing can be fetched, whatever servers there are.
 FcState GetConnectionState()
 {
@@ -585,12 +591,17 @@ void FcOnServer(const FcServerInfo& info)
     }
     if (!HasAnnounced())
         s_state->announced = info;
-    const FcServerInfo& first = s_state->announced;
-    const bool isOutdated = info.program != first.program || info.dependencies != first.dependencies;
+    const bool isOutdated = IsOther(info);
     if (!std::exchange(s_state->isOutdated, isOutdated) && isOutdated)
         LogPrint(LOG_INFO, "File servers have a new version: this client has to be started anew");
     FindTableIfDue();
     FcPump();
+}
+
+bool FcIsStrange(const FcServerInfo& info)
+{
+    const FcGuard guard(g_fcLock);
+    return s_state->table && IsOther(info);
 }
 
 bool FcOnFileReceived(FcReceived&& file)

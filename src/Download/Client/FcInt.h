@@ -90,6 +90,9 @@ struct FcServerInfo
 };
 void FcOnServer(const FcServerInfo& info);     // has been selected; without a program: the selected one is lost
 
+// Whether a server has another version than the one whose table of files this run goes by.
+bool FcIsStrange(const FcServerInfo& info);
+
 struct FcReceived
 {
     FileId version = FILE_ID_NONE;

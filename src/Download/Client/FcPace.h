@@ -50,15 +50,31 @@ private:
 class FcAllowance
 {
 public:
-    void Renew(uint32_t failures) { m_leftMs = m_mostMs = FIRST_MS << std::min(failures, MOST_DOUBLINGS); }
+    void Renew(uint32_t failures)
+    {
+        m_leftMs = m_mostMs = FIRST_MS << std::min(failures, MOST_DOUBLINGS);
+        m_earnedMs = 0;
+    }
     void Spend(uint32_t milliseconds) { m_leftMs -= std::min(m_leftMs, milliseconds); }
-    void AddGenuineFile(uint32_t size) { m_leftMs = std::min(m_leftMs + MS_FOR_FILE + size / BYTES_IN_MS, m_mostMs); }
+    // True when enough has come by now to make up for a failure: a sound server on a line that breaks again and again would
+    // else come after one that sends nothing of use.
+    bool AddGenuineFile(uint32_t size)
+    {
+        const uint32_t earned = MS_FOR_FILE + size / BYTES_IN_MS;
+        m_leftMs = std::min(m_leftMs + earned, m_mostMs);
+        m_earnedMs += earned;
+        const bool makesUp = m_earnedMs >= MS_FOR_FAILURE;
+        if (makesUp)
+            m_earnedMs = 0;
+        return makesUp;
+    }
     bool IsOver() const { return m_leftMs == 0; }
 
 private:
-    static constexpr uint32_t FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100, BYTES_IN_MS = 64;
+    static constexpr uint32_t FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100, BYTES_IN_MS = 64,
+                              MS_FOR_FAILURE = 5000;
 
-    uint32_t m_mostMs = FIRST_MS, m_leftMs = FIRST_MS;
+    uint32_t m_mostMs = FIRST_MS, m_leftMs = FIRST_MS, m_earnedMs = 0;
 };
 
 class FcPace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 namespace
 {
@@ -12,7 +13,15 @@ constexpr uint32_t SERVER_REST_MS = 10000;
 
 constexpr uint32_t QUICK_MS = 200;     // nobody waits for a server that is quicker still
 constexpr uint32_t PATIENCE_MS = 3000;
-constexpr uint32_t SOUNDER_PATIENCE_MS = GROUP_REST_MS + PATIENCE_MS;     // until the group's next one was tried
+// Until one whose line was lost was tried again.
+constexpr uint32_t SOUNDER_PATIENCE_MS = SERVER_REST_MS + PATIENCE_MS, STRANGE_PATIENCE_MS = 30000;
+
+// The least is the soundest. To be strange is a little worse than to have lost one line, but better than to send nothing of
+// use: the client may go by an older version, which only a bad server still has.
+std::pair<uint32_t, bool> Soundness(const FcServer& server)
+{
+    return {server.failures + server.isStrange, server.isStrange};
+}
 
 // Spans may be longer than half of what the clock counts, when one server has done for weeks.
 uint32_t Since(TimeMs then, TimeMs now)
@@ -86,19 +95,21 @@ bool FcServers::IsSettled(uint32_t group, TimeMs now) const
     return announced >= std::min(all, 1u) || announced + late >= std::min(all, 2u);
 }
 
-// One that sends nothing of use would else be taken again and again, as long as it is the quickest.
+// One that sends nothing of use would else be taken again and again, as long as it is the quickest. A strange one would
+// have the player start the game anew, so others get the time to come back after their line was lost.
 bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
 {
-    const bool isEarly = Since(best.lastTried, now) < SOUNDER_PATIENCE_MS;
+    const bool isEarly = Since(best.lastTried, now) < (best.isStrange ? STRANGE_PATIENCE_MS : SOUNDER_PATIENCE_MS);
     const auto isWorthIt = [&](const auto& server)
-    { return server->failures < best.failures && (isEarly || server->state == FcServerState::CONNECTED); };
-    const auto isSounder = [&](const Removed& server) { return server.failures < best.failures; };
+    { return Soundness(*server) < Soundness(best) && (isEarly || server->state == FcServerState::CONNECTED); };
+    const auto isSounder = [&](const Removed& server) { return std::pair(server.failures, false) < Soundness(best); };
     return std::ranges::any_of(m_servers, isWorthIt) || (isEarly && std::ranges::any_of(m_removed, isSounder));
 }
 
 FcServer* FcServers::Best(TimeMs now) const
 {
-    const auto rank = [](const FcServer& server) { return std::tuple(server.failures, server.latency, server.group); };
+    const auto rank = [](const FcServer& server)
+    { return std::tuple(Soundness(server), server.latency, server.group); };
     FcServer* best = nullptr;
     for (const auto& server : m_servers)
         if (server->state == FcServerState::ANNOUNCED && (!best || rank(*server) < rank(*best)))
@@ -116,7 +127,7 @@ FcServer* FcServers::Best(TimeMs now) const
 bool FcServers::HasOther(const FcServer& server) const
 {
     return std::ranges::any_of(m_servers, [&](const auto& other)
-                               { return other.get() != &server && other->failures <= server.failures; });
+                               { return other.get() != &server && Soundness(*other) <= Soundness(server); });
 }
 
 void FcServers::RemoveIdle()

@@ -36,6 +36,7 @@ struct FcServer
     uint32_t group = 0;
     FcServerState state = FcServerState::IDLE;
     bool changesPort = false;     // before it is tried again: it did not announce itself
+    bool isStrange = false;       // announced another version than the client goes by
     uint32_t connectId = 0;
     W9xSocketRec* socket = nullptr;
     uint32_t latency = 0;      // from the connect to the announcement, in ms
@@ -66,7 +67,8 @@ public:
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 
-    // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
+    // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others. One
+    // that is strange comes after one that has lost its line.
     FcServer* Best(TimeMs now) const;
 
     // Whether another one may do better: it hasn't failed more often.

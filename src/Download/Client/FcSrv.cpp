@@ -179,6 +179,7 @@ bool OnServerInfo(FcServer& server, const FcServerInfoMsg& info)
         !FcIsServed({FileId{server.table}, FC_FILE_DEPENDENCIES}))
         return false;
     server.value = info.unused;
+    server.isStrange = FcIsStrange({FileId{server.program}, FileId{server.table}});
     if (server.state == FcServerState::CONNECTED)
     {
         server.latency = ExeTimeGetMs() - server.lastTried;
@@ -309,7 +310,10 @@ bool OnClosed(FcServer& server)
 {
     SocketDestroy(std::exchange(server.socket, nullptr));
     server.changesPort |= server.state == FcServerState::CONNECTED;
-    server.failures += server.state != FcServerState::CLOSING;     // else it was given up here
+    // A line that was lost while nothing was wanted has cost nothing, unless it was hardly there.
+    const bool wasIdle =
+        s_state.selected == &server && !s_state.isBusy && ExeTimeGetMs() - server.lastTried >= MOST_SILENT_MS;
+    server.failures += server.state != FcServerState::CLOSING && !wasIdle;     // else it was given up here
     server.state = FcServerState::IDLE;
     server.splitter = {};     // with its buffer
     FcSrvOnDisconnect(server);
@@ -359,6 +363,7 @@ void Connect(FcServer& server)
     if (std::exchange(server.changesPort, false))
         ExeAddrSetPort(ExeAddrGetPort(server.address) == WEB_PORT ? GAME_PORT : WEB_PORT, &server.address);
     server.state = FcServerState::CONNECTING;
+    server.isStrange = false;
     SocketConnect(&server.connectId, server.address, FcSrvSocketNotify, reinterpret_cast<uintptr_t>(&server), &PREAMBLE,
                   sizeof(PREAMBLE), SOCKET_BUFFER, SOCKET_BUFFER);
 }
@@ -444,6 +449,7 @@ void WatchSelected(FcServer& server, TimeMs now)
     else if (s_state.allowance.IsOver() && s_state.servers.HasOther(server))
     {
         LogPrint(LOG_FAILURE, "The file server sends little of use: another one may do better");
+        ++server.failures;     // it has cost more than a lost line
         Drop(server);
     }
     else if (now - server.lastActive >= KEEP_ALIVE_MS)
@@ -641,7 +647,8 @@ void FcSrvSetBusy(bool isBusy)
 void FcSrvOnGenuineFile(uint32_t size)
 {
     const std::lock_guard guard(g_fcLock);
-    s_state.allowance.AddGenuineFile(size);
+    if (s_state.allowance.AddGenuineFile(size) && s_state.selected && s_state.selected->failures)
+        --s_state.selected->failures;
 }
 
 void FcSrvDropServer()
