@@ -172,10 +172,8 @@ class Heroes(Combat, Looks):
 
     def find_place_beside(self, ally=None):
         """Each has its own one, or the nearest where there is room."""
-        ahead_x, ahead_y = self.agent.motion.facing
-        aside, back = BESIDE * (1 if self.number_ally(ally) % 2 else -1), self.find_way_behind(ally)
-        way = -back * ahead_x - aside * ahead_y, -back * ahead_y + aside * ahead_x
-        return self.place.find_room(self.agent.spot, way, ally and ally.agent, 2 * ELBOW_ROOM)
+        way = -self.find_way_behind(ally), BESIDE * (1 if self.number_ally(ally) % 2 else -1)
+        return self.place.find_room(self.agent.spot, way, ally and ally.agent, 2 * ELBOW_ROOM, self.agent.motion.facing)
 
     def find_way_behind(self, ally):
         return BEHIND * (self.number_ally(ally) // 2 + 1)

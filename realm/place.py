@@ -628,15 +628,19 @@ class Place(Fights):
                 return spot
         return tuple(middle)
 
-    def find_room(self, start, way=(0.0, 0.0), who=None, space=60.0):
-        """The nearest place to the end of a way where nobody else stands or is about to, on rings around it; beside it first, as
-        whoever arrives looks straight on, and would hide who stands before him. One can walk there straight from the start: who
-        is on a bridge finds none below it. Only where walls leave no room so is it round a corner."""
+    def find_room(self, start, way=(0.0, 0.0), who=None, space=60.0, facing=(1.0, 0.0)):
+        """The nearest place to the end of a way, ahead and aside, where nobody else stands or is about to, on rings around it;
+        beside it first, as whoever arrives looks straight on, and would hide who stands before him. Straight behind the start only
+        if the next ring has none, either. One can walk there straight from the start: who is on a bridge finds none below it. Only
+        where walls leave no room so is it round a corner."""
         taken = defaultdict(list)               # by squares: there may be hundreds, and as many ways
         for x, y, *_ in (agent.end for agent in self.agents.values() if agent is not who):
             taken[x // space, y // space].append((x, y))
         rings = [(0, 0), *((ring * space, math.tau * (part / (6 * ring) + 0.25)) for ring in range(1, 13) for part in range(6 * ring))]
-        ways = [(way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)) for away, angle in rings]
+        around = [(away, way[0] + away * math.cos(angle), way[1] + away * math.sin(angle)) for away, angle in rings]
+        around.sort(key=lambda spot: spot[0] + (1.5 * space if spot[1] < 0 and abs(spot[2]) < ELBOW_ROOM / 2 else 0))
+        x, y = facing
+        ways = [(ahead * x - aside * y, ahead * y + aside * x) for _, ahead, aside in around]
 
         def is_free(way):                       # quickly told, which most ways are not where many stand
             spot = start[0] + way[0], start[1] + way[1]

@@ -532,6 +532,18 @@ class Heroes(PlayersTest):
         for one, other in itertools.combinations(people, 2):
             self.assertGreater(distance(one.at, other.at), 20)
 
+    async def test_heroes_stand_beside_the_player_also_along_a_wall(self):
+        """Right behind they would be in the picture's middle, before the one whom it is about."""
+        hero, place = self.hero, self.place
+        for wall in 60, -60:
+            place.paths = SimpleNamespace(holds=lambda spot: False, step=lambda start, way: (
+                None if (start[1] + way[1]) / wall > 1 else (start[0] + way[0], start[1] + way[1], start[2])))
+            hero.add(1)
+            hero.add(6)
+            for ally in hero.heroes[:]:
+                self.assertGreater(abs(ally.agent.at[1] - hero.agent.at[1]), 20)
+                hero.dismiss(ally)
+
     async def test_heroes_keep_what_they_are_given(self):
         hero, YSOLDE, STAFF, HERO_CONTAINER = self.hero, 6, 0, 1006
         blade, rod = hero.own("blade"), hero.own("rod")
