@@ -339,8 +339,8 @@ TEST_F(PartyWindowTest, ABattleIsChosenOnce)
     m_server.Say(In::BattlesChange{});
     Turn();
     Type(At(u"EditText"), u"Good luck");
-    Click(At(u"Choose"));
-    Click(At(u"Choose"));
+    m_user.Key(KEY_ENTER);
+    m_user.Key(KEY_ENTER);
     EXPECT_EQ(m_server.CountSent<Out::BattleChoose>(), 1u);
     EXPECT_EQ(m_server.Sent<Out::BattleChoose>().index, 2u);
     m_server.Say(In::PartyEnterRefused{.code = 42});

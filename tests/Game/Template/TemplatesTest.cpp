@@ -99,7 +99,7 @@ TEST_F(TemplatesTest, OneFromAHeroIsFoundInItsFoldersAndKeepsTheOwnAttributes)
     GamePost(RosterChosen{OWN});
     m_user.Wait(0.1f);
     Settle();
-    Click(At(LOAD));
+    m_user.Key(KEY_ENTER);
     EXPECT_EQ(m_server.CountSent<Out::AttributeSetAll>(), 0u);
     EXPECT_FALSE(FrIsValid(m_opened)) << "it was loaded";
     EXPECT_EQ(AcctCliTemplateDelete(id), AcctTemplateResult::DONE);

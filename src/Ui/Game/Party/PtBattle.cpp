@@ -22,7 +22,7 @@ enum : uint32_t
 constexpr FrChild CHILDREN[] = {
     {BATTLES, u"Battles", &UiCtlListProc},
     {TEXT, u"EditText", &GmEditFieldProc, CTL_EDIT_IME},
-    {CHOOSE, u"Choose", &UiCtlBtnProc, CTL_BTN_ART, TEXT_CHOOSE_BATTLE},
+    {CHOOSE, u"Choose", &UiCtlBtnProc, CTL_BTN_ART | CTL_BTN_ENTER, TEXT_CHOOSE_BATTLE},
     {BACK, u"Back", &UiCtlBtnProc, CTL_BTN_ART, TEXT_BACK},
 };
 constexpr uint32_t TEXT_SIZE = 64;
@@ -69,6 +69,7 @@ constexpr FrRow<PtBattle> ROWS[] = {
     // the player
     FrFrom<BATTLES, CtlListSelected, &PtBattle::LimitChoice>,
     FrFrom<BATTLES, CtlListDoubleClicked, &PtBattle::Choose>,
+    FrFrom<TEXT, CtlEditEntered, &PtBattle::Choose>,
     FrFrom<CHOOSE, CtlClicked, &PtBattle::Choose>,
     FrFrom<BACK, CtlClicked, &PtBattle::GoBack>,
     FrOn<FrCloseMsg, &PtBattle::GoBack>,     // else nobody could leave the party, or be ready

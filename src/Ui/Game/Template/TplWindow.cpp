@@ -206,7 +206,10 @@ void TplWindow::Create(const FrCreateMsg& in)
             FrCreate(Frame(), child.frame);
     for (const ButtonRow& button : BUTTONS)
         if (Has(button.styles))
-            FrCreate(Frame(), {.id = button.id, .proc = &UiCtlBtnProc, .style = BUTTON, .parameter = button.text});
+            FrCreate(Frame(), {.id = button.id,
+                               .proc = &UiCtlBtnProc,
+                               .style = BUTTON | (Has(LOADS) && button.id == LOAD ? uint32_t{CTL_BTN_ENTER} : 0),
+                               .parameter = button.text});
     if (FrIsValid(Child(SEND)))
         UiTipSetText(Child(SEND), TEXT_TEMPLATE_TO_CHAT_HELP);
     CtlTextSetText(Child(NOTHING), TEXT_NO_TEMPLATES);
