@@ -252,6 +252,31 @@ TEST(DISABLED_Splash, GoesOn)
     EXPECT_TRUE(GoesOn());
 }
 
+// It may be for another system.
+TEST(DnSplash, KeepsNoProgramThatDoesNotStart)
+{
+    const TestRoot root;
+    root.Write("program", std::string(5000, 'x'));
+    std::filesystem::copy("/proc/self/exe", root / "client");     // the program is written beside it
+    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 380000\npath = 'program'\n");
+    ASSERT_TRUE(realm.WaitUntilReady());
+    ChildProcess client({root / "client", "--gtest_also_run_disabled_tests", "--gtest_filter=DISABLED_Splash.Ends"});
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
+    EXPECT_TRUE(realm.WaitFor("sends 380000"));
+}
+TEST(DISABLED_Splash, Ends)
+{
+    const std::filesystem::path root = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    WinSetRoot(root);
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    EXPECT_FALSE(GoesOn(
+        []
+        {
+            EXPECT_FALSE(IsThere(FC_FILE_PROGRAM));
+            EXPECT_FALSE(IsThere(FileId{380000}));
+        }));
+}
+
 // What it still lacks comes no more from then on.
 TEST(DnSplash, BeginsAnewWhenAVersionIsPublishedMeanwhile)
 {

@@ -594,6 +594,10 @@ private:
             isDone = OsPatchApply(&*image, u"", false);
         if (isDone)
             return End(false);
+        // It is fetched anew next time: what is signed and doesn't start may be for another system.
+        if (m_program != FILE_ID_NONE)
+            for (const FileId file : {m_program, FC_FILE_PROGRAM})
+                FileArchiveDelete(nullptr, file);
         Fail(NOT_INSTALLED_TEXT);
     }
 
@@ -601,15 +605,8 @@ private:
     {
         if (m_program == FILE_ID_NONE)
             return CptSignedFile::OfRunningProgram();
-        std::optional<CptSignedFile> image;
-        {
-            const FileContent content(m_program);
-            image = CptSignedFile::Check(FC_FILE_PROGRAM, m_program, content.Bytes());
-        }
-        if (!image)
-            for (const FileId file : {m_program, FC_FILE_PROGRAM})     // it is fetched anew next time
-                FileArchiveDelete(nullptr, file);
-        return image;
+        const FileContent content(m_program);
+        return CptSignedFile::Check(FC_FILE_PROGRAM, m_program, content.Bytes());
     }
 
     static constexpr uint32_t MOST_LOST = 3;     // lines in a row, without a file
