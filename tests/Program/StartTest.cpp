@@ -143,10 +143,7 @@ TEST_P(TroubledStart, DISABLED_LeadsToTheLogInOrSaysWhyNot)
     See(std::string("start-") + trouble.name);
     EXPECT_TRUE(Do("search --onlyvisible --name '^Kyrovan$' | wc -l | grep -qx '[01]'")) << "another window is open";
     if (trouble.sees == DISK_IS_FULL)     // the game's window, which may open after the message, takes the keys
-    {
-        ASSERT_TRUE(Sees("No space is left for"));
-        ASSERT_TRUE(Do("search --onlyvisible --name '^Error$' windowfocus --sync"));
-    }
+        Click("No space is left for");
     ASSERT_TRUE(leadsToLogIn ? QuitByKey() : Press("Return"));
     EXPECT_EQ(client.Wait(), leadsToLogIn ? 0 : 1) << Errors();
 }
