@@ -55,6 +55,14 @@ TEST_F(GmStartMenuTest, APressThatGoesOnChoosesWithItsRelease)
 
     m_user.Click(m_opened);
     Settle();
+    TakeHeard();
+    FrKeyBind(m_opened, ACTION_INVENTORY, FR_KEY_ANY);
+    m_user.Key(FrKeyMapFind(ACTION_INVENTORY));
+    EXPECT_NE(TakeHeard().find("CtlClicked"), std::string::npos) << "what can't be chosen leaves its key to others";
+    m_user.Click(m_opened);
+
+    m_user.Click(m_opened);
+    Settle();
     EXPECT_TRUE(FrIsValid(Menu())) << "it stays when the mouse hasn't moved";
     m_user.Click(m_opened);
     EXPECT_FALSE(FrIsValid(Menu()));

@@ -179,7 +179,7 @@ public:
         }
     }
 
-    // It shows them, and whoever presses one has chosen.
+    // Entries show their keys, which choose them as a click does.
     void KeyDown(const FrKeyDownMsg& in)
     {
         uint32_t found = 0;
@@ -236,7 +236,8 @@ void Menu::Create()
             FrIgnoreMouse(
                 FrCreate(Frame(), {.id = LINE + lines++, .proc = &UiCtlSeparatorProc, .style = FR_STYLE_ARRANGED}));
         FrCreate(Frame(), {.id = entry, .proc = &ENTRY, .style = FR_STYLE_ARRANGED, .parameter = entry});
-        FrKeyBind(Frame(), GmStartMenuGetKey(entry).action, FR_KEY_ANY);
+        if (GmStartMenuIsAvailable(entry))     // else the view tells why the key does nothing
+            FrKeyBind(Frame(), GmStartMenuGetKey(entry).action, FR_KEY_ANY);
     }
 }
 
