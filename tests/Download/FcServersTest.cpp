@@ -155,11 +155,13 @@ TEST(FcServers, RememberWhoFailed)
     announce(1);
     for (const auto& server : servers)
         server->state = FcServerState::IDLE;
-    servers.RemoveIdle();
+    servers.RemoveIdle(NOW);
     EXPECT_TRUE(servers.IsEmpty());
 
-    announce(0);
+    FcServer* const failed = announce(0);
     EXPECT_FALSE(servers.Best(NOW)) << "the other one is still looked up";
+    failed->lastTried = NOW + 20000;
+    EXPECT_EQ(servers.Best(NOW + 20000), failed) << "the other one may never come back";
     const FcServer* const other = announce(1);
     EXPECT_EQ(servers.Best(NOW), other);
 }

@@ -102,8 +102,9 @@ bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
     const bool isEarly = Since(best.lastTried, now) < (best.isStrange ? STRANGE_PATIENCE_MS : SOUNDER_PATIENCE_MS);
     const auto isWorthIt = [&](const auto& server)
     { return Soundness(*server) < Soundness(best) && (isEarly || server->state == FcServerState::CONNECTED); };
-    const auto isSounder = [&](const Removed& server) { return std::pair(server.failures, false) < Soundness(best); };
-    return std::ranges::any_of(m_servers, isWorthIt) || (isEarly && std::ranges::any_of(m_removed, isSounder));
+    const auto mayComeBack = [&](const Removed& server)
+    { return std::pair(server.failures, false) < Soundness(best) && Since(server.since, now) < SOUNDER_PATIENCE_MS; };
+    return std::ranges::any_of(m_servers, isWorthIt) || std::ranges::any_of(m_removed, mayComeBack);
 }
 
 FcServer* FcServers::Best(TimeMs now) const
@@ -130,14 +131,14 @@ bool FcServers::HasOther(const FcServer& server) const
                                { return other.get() != &server && Soundness(*other) <= Soundness(server); });
 }
 
-void FcServers::RemoveIdle()
+void FcServers::RemoveIdle(TimeMs now)
 {
     std::erase_if(m_servers,
                   [&](const auto& server)
                   {
                       if (server->state != FcServerState::IDLE)
                           return false;
-                      m_removed.push_back({server->address, server->failures});
+                      m_removed.push_back({server->address, server->failures, now});
                       return true;
                   });
 }

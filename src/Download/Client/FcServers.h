@@ -74,7 +74,7 @@ public:
     // Whether another one may do better: it hasn't failed more often.
     bool HasOther(const FcServer& server) const;
 
-    void RemoveIdle();
+    void RemoveIdle(TimeMs now);
 
     bool IsEmpty() const { return m_servers.empty(); }
     auto begin() const { return m_servers.begin(); }
@@ -88,6 +88,7 @@ private:
     {
         ExeAddress address;
         uint32_t failures;
+        TimeMs since;
     };
 
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns

@@ -587,7 +587,7 @@ void FcSrvStop()
     for (;; ExeSleep(10))
     {
         const std::lock_guard guard(g_fcLock);
-        s_state.servers.RemoveIdle();
+        s_state.servers.RemoveIdle(ExeTimeGetMs());
         if (!s_state.servers.IsEmpty() || IsLookingUp())
             continue;
         // The next start would else begin with the same server again, whatever that has sent.
