@@ -34,8 +34,10 @@ bool MapSightLine::IsCoveredBy(const MathCircle& around, std::span<const HGrMode
     constexpr float CLOSE = 150;     // the walls along a street cover less from so near
     constexpr int COLUMNS = 4, ROWS = 3, MUCH = 4;
     const float reach = std::min(CLOSE, length / 2) / NEAR_PLANE;
-    const float away = std::hypot(around.centre.x - eye.x, around.centre.y - eye.y) - around.radius;
-    if (reach <= 1 || away > 2 * CLOSE)
+    // What is farther from the middle of the lines meets none of them. The meshes of a town's houses take long to look through.
+    const Vec3 middle = eye + direction * (NEAR_PLANE * (1 + reach) / 2);
+    const float away = std::hypot(around.centre.x - middle.x, around.centre.y - middle.y) - around.radius;
+    if (reach <= 1 || away > HALF_WIDTH * reach)
         return false;
     int covered = 0;
     for (int cell = 0; cell < COLUMNS * ROWS; ++cell)
