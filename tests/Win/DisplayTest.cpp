@@ -548,6 +548,7 @@ TEST_ON_DISPLAY(Display, MessageBoxesShowAllLettersInAnyLocale)
 {
     for (const char* const locale : {"xx_XX.UTF-8", "C"})
     {
+        ASSERT_TRUE(PumpUntil([] { return !IsBoxShown(); }));     // the one before may take a moment to go
         ChildProcess program(
             [&]
             {
