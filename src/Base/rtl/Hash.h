@@ -67,21 +67,11 @@ protected:
 
     void InsertLink(HashLink& link, uint32_t hash);
 
-    // The first if so, else the second. With a condition the processor would guess which one, and be wrong half of the time.
-    static HashLink* ChooseWithoutJump(bool isFirst, HashLink* first, HashLink* second)
-    {
-        const auto one = reinterpret_cast<uintptr_t>(first), other = reinterpret_cast<uintptr_t>(second);
-        return reinterpret_cast<HashLink*>(other ^ ((one ^ other) & -uintptr_t{isFirst}));
-    }
-
     // The first link that is the wanted one, among those that share the hash's bucket.
     template <typename IsWanted>
     HashLink* FindLink(uint32_t hash, IsWanted&& isWanted) const
     {
         HashLink* link = m_buckets.IsEmpty() ? nullptr : m_buckets.Data()[hash & m_mask];
-        // In a full table that is the first or the second one, mostly.
-        if (link && 2 * m_order.Count() > m_mask)
-            link = ChooseWithoutJump(isWanted(*link), link, link->m_next);
         while (link && !isWanted(*link))
             link = link->m_next;
         return link;
