@@ -100,7 +100,7 @@ bool IsRepeatable(SceneCommand command)
     return std::ranges::find(REPEATABLE, command) != std::end(REPEATABLE);
 }
 
-// Those that the player sets stay as they are.
+// The volumes that the player has set stay as they are.
 void EndFades(uint32_t ms)
 {
     for (size_t i = 0; i < static_cast<size_t>(SndVolume::COUNT); ++i)
