@@ -276,6 +276,7 @@ TEST_F(FrKeyTest, WhoeverWritesAnswersNoQuestion)
     for (const bool clicks : {false, true})
     {
         FrSetKeyFocus(Create('f'));
+        Down(KEY_A);
         Type(u'a');
         if (clicks)
             Send(EvtType::MOUSE_DOWN, EvtMouse{});
@@ -284,10 +285,24 @@ TEST_F(FrKeyTest, WhoeverWritesAnswersNoQuestion)
         FrKeyBind(yes, KEY_SPACE);
         EXPECT_EQ(Press(KEY_SPACE), clicks ? "y" : "") << "the end of the word";
         Type(u'b');
+        Up(KEY_A);     // later than the next one is pressed
         EXPECT_EQ(Press(KEY_ENTER), "") << "the end of the line";
         EXPECT_EQ(Press(KEY_ENTER), "y");
         FrDestroy(question);
     }
+}
+
+// As in a menu, which ends with it.
+TEST_F(FrKeyTest, WhoeverAsksForAQuestionByALetterAnswersItAtOnce)
+{
+    const FrameId menu = Create('m');
+    FrKeyBind(menu, KEY_A);
+    EXPECT_NE(Down(KEY_A), "");
+    FrDestroy(menu);
+    FrKeyBind(Create('q', FR_STYLE_MODAL | FR_STYLE_WINDOW), KEY_ENTER);
+    Type(u'a');
+    Up(KEY_A);
+    EXPECT_EQ(Press(KEY_ENTER), "q");
 }
 
 TEST_F(FrKeyTest, WhoeverGoesOnFightingAnswersNoQuestion)

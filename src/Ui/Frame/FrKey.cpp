@@ -20,8 +20,9 @@ struct Binding
 struct Held
 {
     bool isDown = false;
-    FrameId frame{};      // who got the press
-    uint32_t key = 0;     // as which key or action the press came
+    FrameId frame{};          // who got the press
+    uint32_t key = 0;         // as which key or action the press came
+    bool isTaken = false;     // not by the frame that had the focus: it writes nothing
 };
 
 struct Modal
@@ -162,6 +163,7 @@ void Down(const EvtKey& event)
     {
         held.frame = target.frame->id;
         held.key = target.key;
+        held.isTaken = held.frame != s_keys.focus;
     }
     else if (target.frame->id != s_keys.focus && !(target.flags & FR_KEY_REPEATS))
         return;
@@ -189,8 +191,7 @@ void ReleaseKeys(const FrFrame& frame)
 // method, or what the system makes of several keys once they are up.
 void Character(const EvtChar& event)
 {
-    const auto isTaken = [](const Held& held) { return held.frame != FrameId{} && held.frame != s_keys.focus; };
-    s_keys.isWriting = event.character > u' ' && std::ranges::none_of(s_keys.held, isTaken);
+    s_keys.isWriting = event.character > u' ' && std::ranges::none_of(s_keys.held, &Held::isTaken);
     const FrCharMsg message{event.character, event.repeat != 0, event.modifiers};
     if (const Target target = FindBinding(ANY_KEY, 0, ANY_KEY); target.frame)
     {
