@@ -463,6 +463,20 @@ TEST_F(FcArchive, KnowsWhenServersHaveANewVersion)
     EXPECT_FALSE(meet(PROGRAM, TABLE));
 }
 
+// Whoever is asked for what only another one has announced ends the line, and would count as bad.
+TEST_F(FcArchive, AsksNobodyForAProgramThatAnotherServerHasAnnounced)
+{
+    const Content program = SomeContent(100, 1);
+    FcOnServer({PROGRAM, TABLE, 0});
+    FcRequestExecutable();
+    FcOnServer({});
+    FcOnServer({FileId{IdNumber(PROGRAM) + 1}, TABLE, 0});
+    EXPECT_FALSE(FcOnFileReceived(Pack(PROGRAM, program)));
+    FcOnServer({});
+    FcOnServer({PROGRAM, TABLE, 0});
+    EXPECT_TRUE(FcOnFileReceived(Pack(PROGRAM, program)));
+}
+
 TEST_F(FcArchive, KnowsStrangeServersByItsTable)
 {
     const FcServerInfo strange = {PROGRAM, FileId{0x20000009}};

@@ -325,7 +325,10 @@ void SendLast(Batch& batch)
 void SendPending()
 {
     Batch batch;
-    const bool mayAsk = s_state->isConnected && FcArchiveHasRoom();
+    // Until there is a table, only what the first server has announced is wanted. It may have lied, and others would end the
+    // line when they are asked for that.
+    const bool mayHave = s_state->table || !s_state->isOutdated;
+    const bool mayAsk = s_state->isConnected && mayHave && FcArchiveHasRoom();
     for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
     {
         if (!Expand(*request))
