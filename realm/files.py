@@ -142,6 +142,9 @@ class Library:
             self.made.pop(file.version, None)       # this one is sent in its place
         self.folder, self.packed = world.folder, folder / 'packed'
         self.by_version = {file.version: file for file in files.values()}
+        for file in files.values():
+            if self.by_version[file.version] is not file:
+                raise SystemExit(f'{file.path}: another file has the version {file.version:#x}, too')
         self.ids = list(files)
         self.records = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
                                            for file in files.values())

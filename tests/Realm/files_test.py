@@ -103,6 +103,11 @@ class Files(unittest.IsolatedAsyncioTestCase):
         self.world.content[0].version += 1
         self.assertNotEqual((await self.connect())[1], table, "clients would keep the old table")
 
+    def test_refuses_versions_that_clients_could_not_tell_apart(self):
+        self.world.content = [Content(id, 0x10000001, "new") for id in (5000, 5001)]
+        with self.assertRaises(SystemExit):
+            Library(self.world, self.folder / "content", KEY)
+
     async def test_clients_get_what_changes_from_one_start_to_the_next(self):
         changing, versions = self.folder / "content/texts/5001", self.folder / "kept/versions"
         tables, given = [], []
