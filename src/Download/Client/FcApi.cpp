@@ -577,13 +577,7 @@ uint16_t FcGetPort()
 void FcOnServer(const FcServerInfo& info)
 {
     const FcGuard guard(g_fcLock);
-    // A server must not make us take the player's own files for the table or the program.
-    const bool isSound =
-        FcIsServed({info.program, FC_FILE_PROGRAM}) && FcIsServed({info.dependencies, FC_FILE_DEPENDENCIES});
-    s_state->isConnected = info.program != FILE_ID_NONE && isSound;
-    if (info.program != FILE_ID_NONE && !isSound)
-        LogPrint(LOG_FAILURE, "A file server names ids that can't be: %#x, %#x", IdNumber(info.program),
-                 IdNumber(info.dependencies));
+    s_state->isConnected = info.program != FILE_ID_NONE;
     if (!s_state->isConnected)
     {
         ++s_state->lostLines;

@@ -175,6 +175,7 @@ bool OnServerInfo(FcServer& server, const FcServerInfoMsg& info)
 {
     server.program = info.otherProgram ? info.otherProgram : info.program;
     server.table = info.table;
+    // It must not make the client take the player's own files for these.
     if (!FcIsServed({FileId{server.program}, FC_FILE_PROGRAM}) ||
         !FcIsServed({FileId{server.table}, FC_FILE_DEPENDENCIES}))
         return false;
