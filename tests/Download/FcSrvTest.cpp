@@ -50,6 +50,7 @@ bool Accepts(const std::string& stream, bool isSelected = true)
     server.state = FcServerState::ANNOUNCED;
     if (isSelected)
         FcSrvSelect(server);
+    FcSrvSendCancel();
     std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
     const bool isAccepted = FcSrvOnData(server, bytes);
     FcSrvDropServer();
@@ -130,6 +131,7 @@ TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
         {"a file that begins", file + Message(0xF1, 6, "some"), true},
         {"the largest file", Header(MOST, MOST), true},
         {"a reply to the cancel", Message(0xF1, 15, Words({7})), true},
+        {"one more", Message(0xF1, 15, Words({7})) + Message(0xF1, 15, Words({7})), false},
         {"the next sequence", Message(0xF2, 9) + Message(0xF2, 9) + Message(0xF3, 9), true},
         {"a sequence too far", Message(0xF3, 9), false},
         {"the sequence before", Message(0xF0, 9), false},

@@ -44,6 +44,7 @@ struct FcServer
     TimeMs lastTried = 0;      // or lost
     TimeMs lastReceived = 0;
     TimeMs lastActive = 0;     // received, or kept alive
+    uint32_t cancels = 0;      // that it hasn't replied to
 
     uint32_t program = 0;     // what it announced
     uint32_t table = 0;

@@ -232,8 +232,12 @@ bool OnFileData(FcServer& server, std::span<const uint8_t> data)
     return true;
 }
 
-bool OnCancelReply(FcServer&, const FcCancelReplyMsg& reply)
+// With each reply, all that is still wanted is asked for again.
+bool OnCancelReply(FcServer& server, const FcCancelReplyMsg& reply)
 {
+    if (server.cancels == 0)
+        return false;
+    --server.cancels;
     FcOnCancelReply(FileId{reply.lastVersion});
     return true;
 }
@@ -304,6 +308,7 @@ bool OnConnected(FcServer& server, W9xSocketRec* socket)
     server.lastReceived = server.lastActive = ExeTimeGetMs();
     server.pace = {};
     server.splitter = {};
+    server.cancels = 0;
     return !s_state.isStopping;
 }
 
@@ -632,6 +637,7 @@ bool FcSrvSendCancel()
     const std::lock_guard guard(g_fcLock);
     if (!s_state.selected)
         return false;
+    ++s_state.selected->cancels;
     SendEmpty(*s_state.selected, FcType::CANCEL);
     return true;
 }
