@@ -92,7 +92,8 @@ struct State
     uint32_t attempt = 0;
     uint32_t failure = GC_NO_ADDRESS;
 
-    // Written before there are connections
+    // The file servers' port, and the one in use: that or the usual one.
+    uint16_t filePort = DEFAULT_PORT;
     uint16_t port = DEFAULT_PORT;
 
     // The game thread's, and read from the archive once
@@ -122,9 +123,22 @@ bool GcSrvSocketNotify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* in
 
 void Connect(Record& record)
 {
+    if (record.server != GcServer::AUTH || !s_state.isFixed)
+        ExeAddrSetPort(s_state.port, &record.address);
     record.began = TimeGetRealMs();
     SocketConnect(&record.socketId, record.address, GcSrvSocketNotify, record.key, record.preamble.Data(),
                   static_cast<uint32_t>(record.preamble.Count()), SOCKET_BUFFER, SOCKET_BUFFER);
+}
+
+// A file server may listen on a port where no other server does. So these are tried on the usual one, too, once all
+// addresses have failed.
+size_t CountPorts()
+{
+    return s_state.filePort == DEFAULT_PORT || s_state.isFixed ? 1 : 2;
+}
+void ChangePort()
+{
+    s_state.port = s_state.port == DEFAULT_PORT ? s_state.filePort : DEFAULT_PORT;
 }
 
 // A replay counts its connections too, though it makes none.
@@ -156,7 +170,7 @@ void ConnectAuth()
     const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
     Record& record = AddRecord(s_state.attempt, GcServer::AUTH, s_state.addresses[place],
                                {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)},
-                               std::max(AUTH_RETRIES, static_cast<uint32_t>(count) - 1));
+                               std::max(AUTH_RETRIES, static_cast<uint32_t>(count * CountPorts()) - 1));
     record.place = place;
     Connect(record);
 }
@@ -217,6 +231,8 @@ bool OnConnectFailed(Record& record)
     if (s_state.context && record.retries && !record.isGivenUp)
     {
         --record.retries;
+        if ((record.retries + 1) % (record.server == GcServer::AUTH ? s_state.addresses.Count() : 1) == 0)
+            ChangePort();
         LogPrint(LOG_FAILURE, "Retrying %s server connection", record.server == GcServer::AUTH ? "auth" : "game");
         if (record.server == GcServer::AUTH)
         {
@@ -324,7 +340,7 @@ void CloseKind(GcServer server)
             Close(record);
 }
 
-// Of several addresses none may keep the player waiting for long: all together take as much time as a single one.
+// Of several addresses, or ports, none may keep the player waiting for long: all together take as much time as a single one.
 void PassOverSilent(uintptr_t key, float)
 {
     constexpr uint32_t PATIENCE_MS = 15'000, LEAST_MS = 2000;
@@ -332,7 +348,7 @@ void PassOverSilent(uintptr_t key, float)
     const Record* record = s_state.records.Find(static_cast<uint32_t>(key));
     if (s_state.attempt != key || (record && record->socket))
         return;
-    const auto count = static_cast<uint32_t>(s_state.addresses.Count());
+    const auto count = static_cast<uint32_t>(s_state.addresses.Count() * CountPorts());
     if (record && count > 1 && TimeGetRealMs() - record->began >= std::max(PATIENCE_MS / count, LEAST_MS))
         SocketCancelConnect(GcSrvSocketNotify, record->socketId);
     EvtTimerAdd(PassOverSilent, key, 1);
@@ -353,7 +369,7 @@ void GcConnUseAuthServer(const char16_t* text)
 void GcConnInit(uint16_t port)
 {
     const std::lock_guard guard(s_lock);
-    s_state.port = port;
+    s_state.filePort = s_state.port = port;
     s_state.context = EvtGetContext();
     s_state.generation = SAME_GENERATION;
     EndAttempt(GC_NO_ADDRESS);
@@ -400,9 +416,7 @@ void GcConnConnect(GcServer server, const ExeAddress& address, std::span<const u
     const uint32_t key = NextKey();
     if (EvtIsPlayback())
         return;
-    Record& record = AddRecord(key, server, address, preamble, GAME_RETRIES);
-    ExeAddrSetPort(s_state.port, &record.address);
-    Connect(record);
+    Connect(AddRecord(key, server, address, preamble, GAME_RETRIES));
 }
 
 void GcConnCloseKind(GcServer server)

@@ -65,6 +65,18 @@ protected:
 };
 }
 
+// The port is a file server's, of which others need know nothing.
+TEST_F(Game, IsFoundOnTheUsualPort)
+{
+    Peer usual(0, 98, 6112);
+    ExeAddress address;
+    ExeAddrParse(&address, u"127.0.0.98", 1);
+    Do([&] { GcConnConnect(GcServer::GAME, address, std::array<uint8_t, 3>{'g', 'e', 't'}); });
+    const int connection = usual.Accept();
+    EXPECT_EQ(Peer::Receive(connection, 3), "get");
+    Peer::Close(connection);
+}
+
 TEST_F(Game, EntersAnswersAndLeaves)
 {
     Enter();
