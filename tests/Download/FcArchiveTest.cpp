@@ -459,7 +459,8 @@ TEST_F(FcArchive, KnowsWhenServersHaveANewVersion)
     EXPECT_TRUE(meet(PROGRAM, FileId{0x20000009}));
     FcOnServer({});
     EXPECT_TRUE(FcIsOutdated()) << "until one says otherwise";
-    EXPECT_TRUE(meet(FileId{IdNumber(PROGRAM) + 1}, TABLE));
+    EXPECT_TRUE(meet(FileId{IdNumber(DN_PROGRAM_VERSION) + 1}, TABLE));
+    EXPECT_FALSE(meet(FileId{IdNumber(DN_PROGRAM_VERSION) - 2}, TABLE)) << "an older program, which nobody takes";
     EXPECT_FALSE(meet(PROGRAM, TABLE));
 }
 
@@ -467,14 +468,15 @@ TEST_F(FcArchive, KnowsWhenServersHaveANewVersion)
 TEST_F(FcArchive, AsksNobodyForAProgramThatAnotherServerHasAnnounced)
 {
     const Content program = SomeContent(100, 1);
-    FcOnServer({PROGRAM, TABLE, 0});
+    const FileId newer{IdNumber(DN_PROGRAM_VERSION) + 1};
+    FcOnServer({newer, TABLE, 0});
     FcRequestExecutable();
     FcOnServer({});
-    FcOnServer({FileId{IdNumber(PROGRAM) + 1}, TABLE, 0});
-    EXPECT_FALSE(FcOnFileReceived(Pack(PROGRAM, program)));
-    FcOnServer({});
     FcOnServer({PROGRAM, TABLE, 0});
-    EXPECT_TRUE(FcOnFileReceived(Pack(PROGRAM, program)));
+    EXPECT_FALSE(FcOnFileReceived(Pack(newer, program)));
+    FcOnServer({});
+    FcOnServer({newer, TABLE, 0});
+    EXPECT_TRUE(FcOnFileReceived(Pack(newer, program)));
 }
 
 TEST_F(FcArchive, KnowsStrangeServersByItsTable)

@@ -88,10 +88,12 @@ bool HasAnnounced()
     return s_state->announced.program != FILE_ID_NONE;
 }
 
+// Nobody takes a program that is no newer than this one, so it doesn't matter which one a server names.
 bool IsOther(const FcServerInfo& info)
 {
     const FcServerInfo& first = s_state->announced;
-    return info.program != first.program || info.dependencies != first.dependencies;
+    const auto newest = [](FileId program) { return std::max(program, DN_PROGRAM_VERSION); };
+    return newest(info.program) != newest(first.program) || info.dependencies != first.dependencies;
 }
 
 // Without a sound table or program nothing can be fetched, whatever servers there are.

@@ -9,6 +9,9 @@
 
 #include <span>
 
+// The version of this program, as file servers know it.
+extern const FileId DN_PROGRAM_VERSION;
+
 // With the main context's start, and after its end. Null stands for the default archive.
 void FcStart(HArchive archive, bool useFullNames);
 void FcStop();
@@ -48,8 +51,8 @@ struct FcProgram
     FileId version = FILE_ID_NONE;
 };
 FcProgram FcGetServerStatus();
-// Servers have other files, or another program, than when this client began. What has changed since comes no more: it has
-// to be started anew.
+// Servers have other files, or another program that is newer than this one, than when this client began. What has changed
+// since comes no more: it has to be started anew.
 bool FcIsOutdated();
 uint32_t FcRequestExecutable();     // once it is known; it arrives as FC_FILE_PROGRAM
 constexpr FileId FC_FILE_PROGRAM{4102};

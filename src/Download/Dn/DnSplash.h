@@ -4,11 +4,7 @@
 // Game thread, in the main context's first event.
 #pragma once
 
-#include "Base/rtl/Ids.h"
 #include "Platform/Main/MainCli.h"
-
-// The version of this program, as file servers know it.
-extern const FileId DN_PROGRAM_VERSION;
 
 // False: the start ends here, since another program takes over, something failed, or the player closed the window.
 bool DnSplashRun(const MainDownloadOptions& options);

@@ -1,3 +1,3 @@
-#include "Download/Dn/DnSplash.h"
+#include "Download/Client/FcApi.h"
 
 extern constinit const FileId DN_PROGRAM_VERSION{379381};
