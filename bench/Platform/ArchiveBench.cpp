@@ -153,7 +153,8 @@ uint64_t ReadArchive(const Folder& folder, const Streams& streams)
     for (const uint32_t stream : streams.order)
     {
         ExeFileStream* open = nullptr;
-        Require(ExeFileOpen(archive, FileId{FIRST_ID + stream}, 0, EXE_FILE_READ, &open), "ExeFileOpen");
+        // It needs each at once, as the rival does: then nobody has to be woken to read it.
+        Require(ExeFileOpen(archive, FileId{FIRST_ID + stream}, 0, EXE_FILE_READ | EXE_FILE_NOW, &open), "ExeFileOpen");
         uint32_t size;
         const uint8_t* data = ExeFileGetData(archive, open, &size);
         sum += size + data[size - 1];
