@@ -157,9 +157,9 @@ private:
         const PathPos place = AgGetAgentPosition(own);
         if (!m_start)
             m_start = place;
-        if (place.x == m_start->x && place.y == m_start->y)
-            return PostKey(m_frameCount++ % 2 ? WM_KEYUP : WM_KEYDOWN, 'W');
         PostKey(WM_KEYUP, 'W');
+        if (place.x == m_start->x && place.y == m_start->y)
+            return PostKey(WM_KEYDOWN, 'W');     // anew for each frame: one that can't take it yet forgets it
         Report("arrival", Now() - m_since);
         KeepFiles("arrival");
         GoOn(&Player::OpenWindows);
@@ -247,7 +247,6 @@ private:
     double m_since = Now();
     double m_seconds = 0;
     std::optional<PathPos> m_start;
-    uint32_t m_frameCount = 0;
 };
 
 constinit Player* s_player = nullptr;
