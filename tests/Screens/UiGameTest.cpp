@@ -459,6 +459,19 @@ TEST_F(UiGameTest, WhoeverHasLostTheLoginServerInPlayCanChooseACharacterAllTheSa
     GcGetAccount() = {};
 }
 
+TEST_F(UiGameTest, WhoeverLosesTheLoginServerInPlayLogsInAnewWithinAMinute)
+{
+    EnterGame();
+    const EvtApp worldIsThere{0, FourCc("wrld"), 0};
+    FrBroadcast(FrAppMsg{&worldIsThere});
+    m_user.Wait(4);     // until the loading screen has faded
+    ASSERT_FALSE(Has(LOADING));
+    StrCopyW(GcGetAccount().name, u"tester@example.test", GC_ACCOUNT_NAME_SIZE);
+    m_user.Wait(60);
+    EXPECT_TRUE(GcRequestIsUnderWay(uint32_t(GcKind::LOGIN)));
+    GcGetAccount() = {};
+}
+
 // A log-in gives up whatever was asked before it.
 TEST_F(UiGameTest, WhatACharacterHasDoneIsStoredOnceItsPlayerIsLoggedInAgain)
 {

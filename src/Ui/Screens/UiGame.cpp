@@ -396,6 +396,7 @@ public:
     void StoreOften()
     {
         constexpr float SECONDS = 60;
+        GcEnsureLogin();     // it may have been lost meanwhile: nobody could whisper to the player
         UiWorldStoreCharacter(m_character, MISSION_NONE, 0);
         FrTimerKill(Frame(), STORE);
         FrTimerSet(Frame(), STORE, SECONDS);
@@ -422,7 +423,6 @@ public:
         CiCliHold(false);
         FrSetCovered(Child(VIEW), false);
         Enable();
-        GcEnsureLogin();     // it may have been lost meanwhile
         StoreOften();
     }
     void EndWait()
