@@ -77,6 +77,28 @@ protected:
                                     .tag = tag});
     }
 
+    // One that comes where the frame is, and would stay there.
+    bool ANoticeCovers(FrameId frame)
+    {
+        const auto find = [](FrameId one)
+        {
+            const FrMetrics place = FrGetMetrics(one);
+            return RectFromPosSize(FrMapPoint(FrGetParent(one), place.position, GmViewGetFrame()),
+                                   {place.size.width, place.size.height});
+        };
+        const FrameId queue = GmViewFind(GmChild::NOTICE);
+        const Rect covered = find(frame);
+        EXPECT_GT(covered.x1, covered.x0);
+        FrSetPlacement(queue, covered);
+        GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+        const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+        for (int i = 0; i < 4; ++i)
+            ShowFrame(0.6f);
+        EXPECT_GT(FrGetAlpha(notice), 0.9f);
+        const Rect place = find(notice);
+        return place.x0 < covered.x1 && covered.x0 < place.x1 && place.y0 < covered.y1 && covered.y0 < place.y1;
+    }
+
     // Where it is on the screen. Nobody is a place on the ground.
     void MoveTo(AgentId agent)
     {
@@ -1284,25 +1306,24 @@ TEST_F(GmViewTest, CreditsWaitUntilNothingElseIsSaid)
 
 TEST_F(GmViewTest, NoticesDoNotCoverWhatAQuestBrought)
 {
-    const FrameId view = OpenView();
+    OpenView();
     ShowFrame(0.1f);
     m_server.Say(In::QuestReward{.a = 250, .c = 20});
     ShowFrame(0.6f);
     constexpr uint32_t SUMMARY = 1;
-    const FrameId queue = GmViewFind(GmChild::NOTICE), done = GmViewFind(GmChild::QUEST_COMPLETE);
-    const FrMetrics text = FrGetMetrics(FrGetChild(done, SUMMARY));
-    ASSERT_GT(text.size.width, 0);
-    FrSetPlacement(queue, RectFromPosSize(text.position, {text.size.width, text.size.height}));
-    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
-    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+    EXPECT_FALSE(ANoticeCovers(FrGetChild(GmViewFind(GmChild::QUEST_COMPLETE), SUMMARY)));
+}
+
+TEST_F(GmViewTest, NoticesDoNotCoverTheLineUpOfAMatch)
+{
+    constexpr MapId ARENA{12};
+    m_server.Enter(InstanceKind::FIELD, ARENA);
+    for (const uint32_t party : {1u, 2u})
+        m_server.Say(In::MatchPartyAdd{.party = PartyId(party), .partyKey = party, .color = party, .name = u"Dawn"});
+    OpenView();
     for (int i = 0; i < 4; ++i)
-        ShowFrame(0.6f);
-    EXPECT_GT(FrGetAlpha(notice), 0.9f);
-    const Vec2 at = FrMapPoint(queue, FrGetMetrics(notice).position, view), from = text.position;
-    const FrArea size = FrGetSize(notice);
-    EXPECT_TRUE(at.y >= from.y + text.size.height || at.y + size.height <= from.y || at.x >= from.x + text.size.width ||
-                at.x + size.width <= from.x)
-        << at.x << ", " << at.y << " beside " << from.x << ", " << from.y;
+        ShowFrame(1);
+    EXPECT_FALSE(ANoticeCovers(FrGetRelative(GmViewFind(GmChild::LINE_UP), FrRelative::FIRST)));
 }
 
 // The first new level opens the skills by itself.

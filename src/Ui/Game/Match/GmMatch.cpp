@@ -6,6 +6,7 @@
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Doll/GmDoll.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/Shell/UiApi.h"
 
@@ -80,6 +81,7 @@ void Card::Create(const FrCreateMsg& in)
     const auto& [party, delay] = in.Get<CardParam>();
     FrHandlerPush(Frame(), &UiCtlTipProc);
     FrIgnoreMouse(Frame());
+    GmNoticeSpare(Frame());
     FrSetAlpha(Frame(), 0);
     FrTimerSet(Frame(), COME, delay);
 
