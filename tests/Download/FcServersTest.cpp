@@ -88,16 +88,27 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         EXPECT_EQ(Servers(c.servers).BestIndex(), c.best) << c.what;
 }
 
-TEST(FcServers, AnotherOneMayDoBetterUnlessItFailedMoreOften)
+// Whatever these have done before, as when their line was lost while the first one had its own.
+TEST(FcServers, AnyOtherOneHasItsTurnBeforeOneThatIsPutLast)
 {
-    const auto hasOther = [](const std::vector<Servers::Known>& all)
+    const struct
     {
-        const Servers servers(all);
-        return servers.HasOther(**servers.begin());
+        const char* what;
+        std::vector<Servers::Known> servers;
+        int best;
+    } cases[] = {
+        {"there is none", {{0, 100}}, 0},
+        {"it is as sound", {{0, 100}, {1, 150}}, 1},
+        {"it failed more often", {{0, 100}, {1, 150, 100, 5}}, 1},
+        {"it is strange, too", {{0, 100}, {1, 150, 100, 5, true}}, 1},
+        {"the soundest of all", {{0, 100}, {1, 150, 100, 5}, {2, 200, 100, 1}}, 2},
     };
-    EXPECT_FALSE(hasOther({{0, 100, 100, 1}}));
-    EXPECT_FALSE(hasOther({{0, 100, 100, 1}, {1, 0, 100, 2}}));
-    EXPECT_TRUE(hasOther({{0, 100, 100, 1}, {1, 0, 100, 1}}));
+    for (const auto& c : cases)
+    {
+        const Servers servers(c.servers);
+        EXPECT_EQ(servers.PutLast(**servers.begin()), c.best != 0) << c.what;
+        EXPECT_EQ(servers.BestIndex(), c.best) << c.what;
+    }
 }
 
 TEST(FcServers, TakeTurnsAndRest)

@@ -125,10 +125,17 @@ FcServer* FcServers::Best(TimeMs now) const
     return best;
 }
 
-bool FcServers::HasOther(const FcServer& server) const
+// Also after those that are strange.
+bool FcServers::PutLast(FcServer& server) const
 {
-    return std::ranges::any_of(m_servers, [&](const auto& other)
-                               { return other.get() != &server && Soundness(*other) <= Soundness(server); });
+    bool hasOther = false;
+    for (const auto& other : m_servers)
+        if (other.get() != &server)
+        {
+            server.failures = std::max(server.failures, other->failures + 2);
+            hasOther = true;
+        }
+    return hasOther;
 }
 
 void FcServers::RemoveIdle(TimeMs now)

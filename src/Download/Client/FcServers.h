@@ -72,8 +72,8 @@ public:
     // that is strange comes after one that has lost its line.
     FcServer* Best(TimeMs now) const;
 
-    // Whether another one may do better: it hasn't failed more often.
-    bool HasOther(const FcServer& server) const;
+    // Lets the server come after all others from now on. False when there are none.
+    bool PutLast(FcServer& server) const;
 
     void RemoveIdle(TimeMs now);
 

@@ -452,10 +452,9 @@ void WatchSelected(FcServer& server, TimeMs now)
         LogPrint(LOG_FAILURE, "The file server is silent, or sends next to nothing");
         Drop(server);
     }
-    else if (s_state.allowance.IsOver() && s_state.servers.HasOther(server))
+    else if (s_state.allowance.IsOver() && s_state.servers.PutLast(server))
     {
         LogPrint(LOG_FAILURE, "The file server sends little of use: another one may do better");
-        ++server.failures;     // it has cost more than a lost line
         Drop(server);
     }
     else if (now - server.lastActive >= KEEP_ALIVE_MS)
