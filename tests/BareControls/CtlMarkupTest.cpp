@@ -94,6 +94,7 @@ TEST_F(CtlMarkupTest, TagsPlaceTheLines)
         {u"Do you drop <c>old Bow</c> ? No", "0,0 Do you drop  | 12,0 old  | 0,16 Bow | 3,16  ? No"},
         {u"<c>ThisBladeHasLongName</c>?", "0,0 ThisBladeHasLongName | 0,16 ?"},
         {u"My <c>BladeWithALong</c>NameOfItsOwn", "0,0 My  | 3,0 BladeWithALong | 0,16 NameOfItsOwn"},
+        {u"Name one of you two. <a=1>Why?</a>", "0,0 Name one of you two. | 0,16 Why?"},     // but for the space
         // A new height begins a new line, but not an empty one.
         {u"<font=1>Head</font>text", "0,0 Head | 0,28 text"},
         {u"a<font=1>b</font>", "0,0 a | 0,14 b"},

@@ -17,6 +17,11 @@ constexpr float LINE_GAP = 2;
 constexpr float TOLERANCE = 0.01f;
 constexpr size_t MOST_OPEN_TAGS = 256;     // each one that ends applies all that are left
 
+bool IsSpace(char16_t character)
+{
+    return character <= u' ';
+}
+
 // A picture that text flows around.
 struct Float
 {
@@ -80,10 +85,11 @@ private:
     float m_ownHeight;     // of a line in the control's text style
     float m_height;        // of a line in the present text style
 
-    float m_top;               // of the line
-    float m_x = 0;             // where it goes on,
-    bool m_isEmpty = true;     // if it has begun
-    bool m_isItem = false;     // a list item begins with it
+    float m_top;                 // of the line
+    float m_x = 0;               // where it goes on,
+    bool m_isEmpty = true;       // if it has begun
+    bool m_isItem = false;       // a list item begins with it
+    bool m_endsWord = false;     // the text so far, with white space that may have had no room in its line
     Array<Float> m_floats;
     Array<FrTextLine> m_lines, m_measured;
 };
@@ -348,6 +354,8 @@ bool Layouter::PlaceLines(std::u16string_view& text)
     m_x = column.left + pen.x;
     const bool wasEmpty = m_isEmpty;
     m_isEmpty = wasEmpty && !consumed;
+    if (consumed)
+        m_endsWord = IsSpace(text[consumed - 1]);
     const bool endsLine = consumed && text[consumed - 1] == u'\n';
     text.remove_prefix(consumed);
     if (endsLine || (isBeside && !text.empty()))
@@ -359,13 +367,12 @@ bool Layouter::PlaceLines(std::u16string_view& text)
 // goes into the next one, too. False when it can stay, or would fit in no line.
 bool Layouter::TakeWordAlong(std::u16string_view text)
 {
-    const auto isSpace = [](char16_t character) { return character <= u' '; };
-    const auto ends = [&](std::u16string_view all, size_t at)
-    { return isSpace(all[at]) || isSpace(all[at - 1]) || FrTextCanBreakAt(all, at); };
+    const auto ends = [](std::u16string_view all, size_t at)
+    { return IsSpace(all[at]) || IsSpace(all[at - 1]) || FrTextCanBreakAt(all, at); };
     if (m_out.runs.IsEmpty() || !IsInLine(m_out.runs.Last()))
         return false;
     const CtlMarkupRun last = m_out.runs.Last();
-    if (isSpace(last.text.back()) || FrTextCanBreakAt(last.text.back() + std::u16string(text), 1))
+    if (m_endsWord || FrTextCanBreakAt(last.text.back() + std::u16string(text), 1))
         return false;
 
     size_t begin = last.text.size() - 1;
@@ -386,7 +393,7 @@ bool Layouter::TakeWordAlong(std::u16string_view text)
         rest.rect.x1 = rest.rect.x0 + MeasureLine(rest.text, last.style);
         m_out.runs.Append(rest);
     }
-    else if (m_out.runs.IsEmpty() || !IsInLine(m_out.runs.Last()) || !isSpace(m_out.runs.Last().text.back()))
+    else if (m_out.runs.IsEmpty() || !IsInLine(m_out.runs.Last()) || !IsSpace(m_out.runs.Last().text.back()))
     {
         m_out.runs.Append(last);     // the next line would have no more room
         return false;
