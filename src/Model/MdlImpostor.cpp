@@ -225,7 +225,8 @@ void DrawView(const Entry& entry, EntryState& state, size_t number)
 
     const GrMatLayer layer = {view.texture.get(), GR_OP_BLEND,
                               GR_LAYER_FADES | GR_LAYER_CLAMP_U | GR_LAYER_CLAMP_V | GR_LAYER_TRANSFORM, 0, 0};
-    view.material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED));
+    constexpr uint32_t BEFORE_FADED = 9;     // whose depths come before all else that shines through
+    view.material.reset(GrMaterialCreate({&layer, 1}, GR_MATERIAL_TWO_SIDED, BEFORE_FADED));
 }
 
 // False when no sheet has room.

@@ -1,5 +1,7 @@
 #include "Graphics/Core/DdiCaps.h"
 #include "Graphics/Core/GrBuild.h"
+#include "Graphics/Core/GrModel.h"
+#include "Graphics/Core/GrTrans.h"
 #include "SavedModels.h"
 
 namespace
@@ -75,6 +77,40 @@ TEST_F(MdlImpostorTest, PicturesHaveTheColoursOfTheirModels)
     ModelSetTexture(same.get(), 0, red.get());
     EXPECT_TRUE(ShowsPicture(same));
     EXPECT_TRUE(TakeTargets().empty()) << "it looks like the other one now";
+}
+
+// Else woods would have holes, each in the shape of a tree before them that fades.
+TEST_F(MdlImpostorTest, PicturesShowBehindWhatIsFaded)
+{
+    const Owned<HModel> far = MakeWolf(), faded = MakeWolf();
+    ModelSetPosition(faded.get(), {0, -4500, 0}, {0, 1, 0});
+    ModelSetOpacity(faded.get(), 100);
+    GrTransLoadIdentity(GR_TRANS_PROJECTION);
+    GrTransLoadIdentity(GR_TRANS_VIEW);
+    GrTransPerspective(GR_TRANS_PROJECTION, 1, 9000);
+    GrTransLookAt(GR_TRANS_VIEW, {0, -5000, 0}, {0, 0, 0}, {0, 0, -1});
+    const auto draw = [&](std::initializer_list<HModel> models)
+    {
+        std::vector<HGrModel> list;
+        for (int i = 0; i < 60; ++i)     // they fade in at first
+        {
+            list.clear();
+            for (const HModel model : models)
+                ModelAnimate(model, &list, 0.1f);
+        }
+        m_device.layer.Take();
+        GrModelBindCurrentViewMany(list);
+        GrDeviceRenderModels(m_device.device, list);
+        GrDeviceEndFrame(m_device.device);
+        std::vector<uint32_t> drawn;
+        for (const auto& packet : m_device.layer.Take(DdiOp::DRAW_GEOSET))
+            drawn.push_back(packet.Draw().model);
+        return drawn;
+    };
+    const std::vector<uint32_t> picture = draw({far.get()}), all = draw({faded.get(), far.get()});
+    ASSERT_EQ(picture.size(), 1u);
+    ASSERT_EQ(all.size(), 5u) << "the faded one has two parts, each with its depth";
+    EXPECT_EQ(all[0], picture[0]);
 }
 
 TEST_F(MdlImpostorTest, ModelsAreWholeAgainWithoutTheirPictures)
