@@ -4,11 +4,13 @@
     skills.py DATA OUT
 
 Each named row of tables/Skill.txt gets the icon 440000 + its number: the profession tells the colour, the last word of the
-English name the sign (skill-signs.txt), the other words how it is placed and what lies behind it.
+English name the sign (skill-signs.txt), the other words what lies behind it. Skills of a profession that share a sign differ in
+how it is placed, and then in its colour: players have them side by side.
 """
 import re
 import sys
 import zlib
+from collections import Counter
 from pathlib import Path
 
 sys.path.insert(0, str(Path(__file__).parents[1] / "tables"))
@@ -27,21 +29,18 @@ PLACES = [     # of the sign, from plain to rich
     "{0} in 7,7,39,39 flip ink*0.6 + {0} in 18,18,56,56 flip",
     "{0} in 11,11,53,53 turn 42 ink*0.72 + {0} in 11,11,53,53 turn -42 flip",
     "{0} in 7,24,33,50 ink*0.66 + {0} in 31,24,57,50 flip ink*0.66 + {0} in 15,10,49,44",
-    "{0} in 11,11,53,53 flip",
 ]
 TOOLS = {"Sword", "Axe", "Hammer", "Spear", "Bow", "Slash", "Lightning", "Wing", "Star", "Burst", "Chain", "Claws", "Leaf", "Bond"}
-INKS = ["parchment", "parchment", "sun", "haze*1.15", "sand*1.15"]
+INKS = ["parchment", "sun", "haze*1.15", "sand*1.15"]
 
 
-def describe(number, skill, signs, texts):
-    words = texts[skill.name].split()
+def describe(number, skill, name, sign, before):
+    """Before it, so many of its profession have the same sign."""
     color = PROFESSIONS[skill.profession]
-    sign = signs.get(words[-1], "Star")
-    kind = zlib.crc32(" ".join(words).encode())
     places = [place for place in PLACES if sign in TOOLS or "turn" not in place]     # others are known upright only
-    ground, place = GROUNDS[kind % len(GROUNDS)], places[kind // 16 % len(places)]
+    ground, place = GROUNDS[zlib.crc32(name.encode()) % len(GROUNDS)], places[before % len(places)]
     layers = [f"box 0 {color}*1.15>{color}*0.55", f"{ground} {color}*1.5/0.3", "glow 32,30,32 parchment/0.22",
-              f"Placed{number} {INKS[kind // 256 % len(INKS)]}", "hollow 3 r5 s12 shadow/0.8"]
+              f"Placed{number} {INKS[before // len(places) % len(INKS)]}", "hollow 3 r5 s12 shadow/0.8"]
     if skill.flags & ELITE:
         layers.append("halo 6 r5 s6 brass.light/0.9")
     return (f"- Placed{number} 64x64  {place.format(sign)} + rim 1.3 shadow/0.85 + shadow 6\n"
@@ -58,7 +57,13 @@ def main():
     texts = dict(re.findall(r"^(\d+)\t(?:[A-Z][A-Z0-9_]*\t)?(.*)$", (data / "texts/en.txt").read_text("utf-8"), re.MULTILINE))
     texts = {int(number): text for number, text in texts.items()}
     skills = Table(data / "tables/Skill.txt").read_rows()
-    made = "".join(describe(number, skill, signs, texts) for number, skill in skills.items() if skill.name is not None)
+    made, shared = "", Counter()
+    for number, skill in skills.items():
+        if skill.name is not None:
+            name = texts[skill.name]
+            sign = signs.get(name.split()[-1], "Star")
+            made += describe(number, skill, name, sign, shared[skill.profession, sign])
+            shared[skill.profession, sign] += 1
     # What stays the same isn't drawn again.
     if not out.exists() or out.read_text("utf-8") != made:
         out.write_text(made, "utf-8")
