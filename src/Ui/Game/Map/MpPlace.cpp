@@ -20,7 +20,9 @@ public:
     {
         m_map = MapId{in.Number()};
         const ConstMission& mission = ConstMissionGet(m_map);
-        UiTipSetText(Frame(), {TEXT_MAP_SIGN, Str1(mission.name), Str2(mission.description)});
+        const CodedText tip = {TEXT_MAP_SIGN, Str1(mission.name), Str2(mission.description)};
+        const CodedText way = {TEXT_MISSIONS_BEGIN_IN_TOWNS, Str1(TEXT_PARTY_ENTER)};
+        UiTipSetText(Frame(), mission.kind == MISSION_STORY ? TextJoin(tip, TEXT_LINE_BREAK, way) : tip);
     }
     void Build(const FrBuildMsg& in)
     {
