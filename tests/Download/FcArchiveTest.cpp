@@ -5,6 +5,7 @@
 #include "Base/rtl/Log.h"
 #include "Download/Client/FcDep.h"
 #include "Download/Client/FcJob.h"
+#include "Download/Client/FcSrv.h"
 #include "Download/Client/FcVersion.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeFile.h"
@@ -741,6 +742,31 @@ TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
     EXPECT_TRUE(receive(16));
     EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
     EXPECT_EQ(progress.itemsDone, progress.itemsCreated);
+}
+
+// One that holds back what the player waits for could else go on with other files for hours.
+TEST_F(FcArchive, OnlyWhatComesInTurnMakesUpForFailures)
+{
+    Request({BASE, OTHER});
+    FcServer server = {.state = FcServerState::ANNOUNCED, .failures = 1};
+    const auto hold = [&](auto act)
+    {
+        const FcGuard guard(g_fcLock);
+        act();
+        return server.failures;
+    };
+    hold([&] { FcSrvSelect(server); });
+    Connect(std::array<Served, 2>{{{{NEW, BASE}}, {{OTHER_NEW, OTHER}}}});
+    const Content content = SomeContent(400000, 1);
+    const auto failuresAfter = [&](const FcFile& file)
+    {
+        EXPECT_TRUE(FcOnFileReceived(Pack(file.version, content)));
+        EXPECT_TRUE(Until([&] { return Read(file.base) == content; }));
+        return hold([] {});
+    };
+    EXPECT_EQ(failuresAfter({OTHER_NEW, OTHER}), 1u);
+    EXPECT_EQ(failuresAfter({NEW, BASE}), 0u);
+    hold(FcSrvDropServer);
 }
 
 // ------------------------------------------------------------------------------------------------ who is told

@@ -36,6 +36,7 @@ struct Item
     FileId reference = FILE_ID_NONE;     // that was named to the server
     bool isDone = false;                 // counted as such
     std::optional<uint32_t> line;        // on which it came last, as lostLines counts
+    bool isInTurn = false;               // and before all that was asked for after it
     bool isWholeNext = false;            // a reference was of no use
     bool isLast = false;                 // comes damaged again and again: asked for when nothing else is
     std::vector<Request*> waiting;
@@ -610,6 +611,7 @@ bool FcOnFileReceived(FcReceived&& file)
     if (!item || !item->flight.IsLinked())
         return false;
     item->line = s_state->lostLines;
+    item->isInTurn = s_state->flight.First() == item;
     FcArchiveReceive(std::move(file), item->reference);
     MarkDone(*item, false);
     TakeOutOfFlight(*item);
@@ -651,7 +653,9 @@ void FcOnFileGenuine(FileId version, uint32_t size)
 {
     const FcGuard guard(g_fcLock);
     const Item* item = s_state->items.Find(version);
-    if (item && CameFromThisServer(*item))
+    // Servers send files in the order in which they were asked for. One that holds back the file that the player waits for
+    // could else go on for as long as there are others.
+    if (item && item->isInTurn && CameFromThisServer(*item))
         FcSrvOnGenuineFile(size);
 }
 
