@@ -262,7 +262,8 @@ TEST(DnSplash, KeepsNoProgramThatDoesNotStart)
     ASSERT_TRUE(realm.WaitUntilReady());
     ChildProcess client({root / "client", "--gtest_also_run_disabled_tests", "--gtest_filter=DISABLED_Splash.Ends"});
     EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
-    EXPECT_TRUE(realm.WaitFor("sends 380000"));
+    const std::string log = realm.Log(), sends = "sends 380000";
+    EXPECT_NE(log.find(sends), log.rfind(sends)) << "another server may have one that starts";
 }
 TEST(DISABLED_Splash, Ends)
 {

@@ -664,6 +664,15 @@ void FcSrvDropServer()
         Drop(*s_state.selected);
 }
 
+bool FcLeaveServer()
+{
+    const std::lock_guard guard(g_fcLock);
+    if (!s_state.selected || !s_state.servers.PutLast(*s_state.selected))
+        return false;
+    Drop(*s_state.selected);
+    return true;
+}
+
 void FcSrvSetWindow(uint32_t set)
 {
     const std::lock_guard guard(g_fcLock);

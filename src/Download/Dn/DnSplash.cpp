@@ -594,11 +594,16 @@ private:
             isDone = OsPatchApply(&*image, u"", false);
         if (isDone)
             return End(false);
-        // It is fetched anew next time: what is signed and doesn't start may be for another system.
-        if (m_program != FILE_ID_NONE)
-            for (const FileId file : {m_program, FC_FILE_PROGRAM})
-                FileArchiveDelete(nullptr, file);
-        Fail(NOT_INSTALLED_TEXT);
+        if (m_program == FILE_ID_NONE)
+            return Fail(NOT_INSTALLED_TEXT);
+        // It is fetched anew: what is signed and doesn't start may be for another system, and another server may have the
+        // right one.
+        for (const FileId file : {m_program, FC_FILE_PROGRAM})
+            FileArchiveDelete(nullptr, file);
+        if (std::exchange(m_hasAskedOther, true) || !FcLeaveServer())
+            return Fail(NOT_INSTALLED_TEXT);
+        m_request = FcRequestExecutable();
+        m_phase = Phase::PROGRAM;
     }
 
     std::optional<CptSignedFile> ReadImage() const
@@ -616,6 +621,7 @@ private:
     Phase m_phase = Phase::SERVER;
     uint32_t m_request = 0;
     FileId m_program = FILE_ID_NONE;     // a newer version, which takes over
+    bool m_hasAskedOther = false;        // server for one that starts
     TimeMs m_lastConnected = ExeTimeGetMs();
     uint32_t m_filesDone = 0, m_lostBefore = 0;     // files, and the lines that were lost before the last one
     bool m_hasDoubted = false;                      // the table of files
