@@ -266,12 +266,13 @@ TEST_F(FcArchive, KeepsWhatHasArrivedForTheNextStart)
     Connect(files);
     EXPECT_TRUE(FcOnFileReceived(Pack(NEW, content, older)));
     EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, content)));
-    ASSERT_TRUE(Until([&] { return ExeFileStreamExists(backend, OTHER_NEW, 255); }));
+    for (const FileId version : {NEW, OTHER_NEW})
+        ASSERT_TRUE(Until([&] { return ExeFileStreamExists(backend, version, FC_STREAM_ARRIVED); }));
     EXPECT_FALSE(IsDone(key));
     EXPECT_EQ(Read(BASE), NONE);
 
     Restart();
-    StoreStream(OTHER_NEW, 255, std::span(content).first(12));     // one of them is damaged meanwhile
+    StoreStream(OTHER_NEW, FC_STREAM_ARRIVED, std::span(content).first(12));     // one of them is damaged meanwhile
     const uint32_t again = Request({BASE, OTHER});
     Connect(files);
     ASSERT_TRUE(Until([&] { return Read(BASE) == content; })) << "without being sent again";

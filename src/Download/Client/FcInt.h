@@ -109,7 +109,7 @@ void FcOnCancelReply(FileId last);
 // --- Stored files (FcArchive) ---
 
 void FcArchiveStart(HArchive archive, PropContext* context);     // the context is that of its work on other threads
-void FcArchiveStop();     // after the main context has ended; what has arrived waits in the archive for the next start
+void FcArchiveStop();     // after the main context has ended; what has arrived and is genuine waits for the next start
 
 struct FcPresence
 {
