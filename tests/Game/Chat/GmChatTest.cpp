@@ -514,6 +514,8 @@ TEST_F(GmChatWindowTest, WhoeverComesAndGoesWithinAMomentIsToldOfAsTheyAreAtItsE
     GmPersonSetOtherName(HAS_GONE, u"Bram", u"Bram");
     GmPersonSetOtherName(IS_HERE, u"Bram", u"Bram");
     GmPersonSetThirdName(HAS_GONE, u"Bram", u"Bram");
+    GmPersonSetOtherName(IS_HERE, u"Sela", u"Sela");     // who doesn't want to be seen
+    GmPersonSetOtherName(HAS_GONE, u"Sela", u"Sela");
     GmPersonUpdate(2);
     Settle();
     EXPECT_EQ(Read(At(u"Log")), "Mira is online. | Bram has gone offline.");

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace
@@ -19,6 +20,7 @@ struct Notice
     GmPersonNews news;
     std::u16string person, other, third;
     float left = MOMENT;
+    bool isAsBefore = false;     // the person has come and gone meanwhile
 };
 std::vector<Notice> s_notices;
 
@@ -41,13 +43,17 @@ Notice* FindOrAdd(GmPersonNews news, const char16_t* person)
 {
     if (!person || !*person)
         return nullptr;
-    // Whoever comes and goes within a moment is told of as they are at its end.
-    std::erase_if(s_notices,
-                  [&](const Notice& notice) { return notice.news != news && IsSame(notice.person, person); });
     const auto found =
         std::ranges::find_if(s_notices, [&](const Notice& notice) { return IsSame(notice.person, person); });
     if (found != s_notices.end())
+    {
+        if (std::exchange(found->news, news) != news)
+        {
+            found->isAsBefore = !found->isAsBefore;
+            found->left = MOMENT;
+        }
         return &*found;
+    }
     s_notices.push_back({news, person});
     return &s_notices.back();
 }
@@ -55,7 +61,7 @@ Notice* FindOrAdd(GmPersonNews news, const char16_t* person)
 // Each name once.
 CodedText Describe(const Notice& notice)
 {
-    const auto& [news, person, other, third, left] = notice;
+    const auto& [news, person, other, third, left, isAsBefore] = notice;
     const auto name = Lit1(person.c_str());
     if (!other.empty() && !IsSame(other, person))
         return third.empty() || IsSame(third, other) || IsSame(third, person)
@@ -76,6 +82,8 @@ void Announce(const Notice& notice)
 // Whoever was told of lately has to wait, and is no news if he is as he was then. Answers whether the notice is done with.
 bool TellOrWait(Notice& notice)
 {
+    if (notice.isAsBefore)
+        return true;
     const auto told =
         std::ranges::find_if(s_told, [&](const Told& each) { return IsSame(each.person, notice.person); });
     if (told != s_told.end())
