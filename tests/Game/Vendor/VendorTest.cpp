@@ -181,6 +181,9 @@ TEST_F(VendorTest, SellsWhatIsInTheBags)
     Turn();
     EXPECT_FALSE(FrIsValid(Row(1, pelts)));
     EXPECT_FALSE(CanDeal(1)) << "the next thing isn't sold by the same click";
+    m_pockets.Take(junk);
+    Turn();
+    EXPECT_NE(Read(Page(1)).find("You have none"), std::string::npos) << "an empty list says why: " << Read(Page(1));
 }
 
 // Nothing more is given than what is asked for, and only when there is enough.

@@ -251,7 +251,9 @@ void VnGoods::ShowCost()
                                     VnIsSale(m_deal) ? none : item);
     }
     const VnCost cost = GetCost(chosen);
-    CtlTextMlSetText(Child(COST), cost.words ? cost.words : CodedText(TEXT_EMPTY));
+    const bool hasNothing = VnIsSale(m_deal) && FrGetChildren(List()).IsEmpty();
+    CtlTextMlSetText(Child(COST),
+                     cost.words ? cost.words : CodedText(hasNothing ? TEXT_HAVE_NOTHING_WANTED : TEXT_EMPTY));
     FrEnable(Child(DEAL), cost.isPossible && !m_isBusy);
     FrUpdateRect(Frame());
 }
