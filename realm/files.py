@@ -11,6 +11,7 @@ import random
 import re
 import struct
 import zlib
+from collections import defaultdict
 from functools import cache
 from pathlib import Path
 
@@ -102,18 +103,23 @@ def number_table(table):
     return TABLE_VERSIONS[zlib.crc32(table) % len(TABLE_VERSIONS)]
 
 
-def count_versions(files, path):
+def count_versions(files, folder, path):
     """What the files hold. One that was another the last time gets the next number, or clients would keep what they have; and the
-    first time all get new ones, since nobody knows what clients have by then."""
+    first time all get new ones, since nobody knows what clients have by then. So does one of which clients would make something else
+    now: where one can walk on a map depends on the models there, too."""
     try:
         known = {name: (version, check) for name, (version, check) in json.loads(path.read_text()).items()}
     except (FileNotFoundError, AttributeError, TypeError, ValueError):      # a damaged one tells as little as none
         known = {}
     is_first, last = not known, max((version for version, _ in known.values()), default=random.choice(FIRST_VERSIONS))
-    contents = {}
+    contents, expanded = {}, defaultdict(list)
+    for made in sorted(folder.glob('*/*-*')):       # by the build, as clients do
+        expanded[made.name.partition('-')[0]].append(made)
     for file in files:
         content = file.path.read_bytes()
         check = zlib.crc32(content)
+        for made in expanded[file.path.name]:
+            check = zlib.crc32(made.read_bytes(), check)
         file.version, former = known.get(file.path.name, (file.id, None if is_first else check))
         if check != former:
             file.version = last = max(last + 1, COUNTED_VERSIONS[0])
@@ -134,7 +140,7 @@ class Library:
         `versions` tells which ones clients have."""
         made = [Content(int(path.name), int(path.name), path, find_needs(path))
                 for path in folder.glob('*/*') if path.name.isdigit()]
-        self.made = count_versions(made, versions) if versions else {}     # the next build may change the files
+        self.made = count_versions(made, folder, versions) if versions else {}     # the next build may change the files
         files = {file.id: file for file in sorted(made, key=lambda file: file.id) + world.content}
         for file in world.content:
             if file.version != file.id and file.version not in NEW_VERSIONS:

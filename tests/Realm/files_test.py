@@ -111,8 +111,9 @@ class Files(unittest.IsolatedAsyncioTestCase):
     async def test_clients_get_what_changes_from_one_start_to_the_next(self):
         changing, versions = self.folder / "content/texts/5001", self.folder / "kept/versions"
         tables, given = [], []
-        for content in OLD, OLD, NEW, OLD, OLD:
+        for content, expanded in (OLD, OLD), (OLD, OLD), (NEW, OLD), (OLD, OLD), (OLD, OLD), (OLD, NEW):
             changing.write_bytes(content)
+            changing.with_name("5001-2").write_bytes(expanded)
             client, table, _ = await self.connect(versions=versions)
             changing.write_bytes(b"of a build while the realm runs")
             _, _, other, _, version, id, _ = struct.unpack("<7I", (await client.fetch(table))[1])
@@ -120,9 +121,9 @@ class Files(unittest.IsolatedAsyncioTestCase):
             self.assertEqual((await client.fetch(version))[1], content)
             tables.append(table)
             given.append(version)
-        self.assertEqual([given.index(version) for version in given], [0, 0, 2, 3, 3])
+        self.assertEqual([given.index(version) for version in given], [0, 0, 2, 3, 3, 5])
         self.assertNotEqual(given[0], 5001, "clients may have another one from before")
-        self.assertEqual([tables.index(table) for table in tables], [0, 0, 2, 3, 3])
+        self.assertEqual([tables.index(table) for table in tables], [0, 0, 2, 3, 3, 5])
         self.world.content = [Content(5000, 5000, "new")]
         client, *_ = await self.connect(versions=versions)
         self.assertEqual((await client.fetch(5000))[1], NEW)
