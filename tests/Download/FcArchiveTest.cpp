@@ -320,9 +320,16 @@ TEST_F(FcArchive, AFileThatIsAlwaysDamagedHoldsUpNoOthers)
     for (int time = 0; time < 2; ++time)
         for (const FileId bad : BAD)
             ASSERT_TRUE(Until([&] { return send(bad, false); }));
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    FcOnServer({});
-    FcOnServer({PROGRAM, TABLE, 0});
+    const auto change = []
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        FcOnServer({});
+        FcOnServer({PROGRAM, TABLE, 0});
+    };
+    change();
+    for (const FileId bad : BAD)
+        EXPECT_TRUE(send(bad, false)) << "only one server may have it like that";
+    change();
     for (const FileId bad : BAD)
         EXPECT_FALSE(send(bad, false)) << "others come first";
     for (uint32_t i = 2; i < 12; ++i)

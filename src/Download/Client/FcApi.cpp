@@ -38,6 +38,7 @@ struct Item
     std::optional<uint32_t> line;        // on which it came last, as lostLines counts
     bool isInTurn = false;               // and before all that was asked for after it
     bool isWholeNext = false;            // a reference was of no use
+    bool hasCostLine = false;            // to a server that has sent it damaged twice
     bool isLast = false;                 // comes damaged again and again: asked for when nothing else is
     std::vector<Request*> waiting;
 };
@@ -677,7 +678,7 @@ void FcRefetchFile(const FcFile& file)
     Item* item = s_state->items.Find(file.version);
     if (item && std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
-        item->isLast = true;
+        item->isLast = std::exchange(item->hasCostLine, true);     // the next server may have it whole
         FcSrvDropServer();
     }
     FcPump();
