@@ -1,5 +1,6 @@
 // Connections to file servers: what goes over the wire, and what a server may not do.
 #include "Download/Client/FcSrv.h"
+#include "Base/rtl/Profile.h"
 #include "Download/Client/FcInt.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeThread.h"
@@ -110,6 +111,14 @@ private:
     Owned<HArchive> m_archive{FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE)};
 };
 
+// A profile with what a run keeps for the next one.
+Owned<HProfile> NewProfile(char16_t (&name)[FILE_ID_NAME_SIZE])
+{
+    FileIdToNameNoStream(FC_FILE_PORT, name);
+    return Owned<HProfile>(ProfileCreate());
+}
+constexpr uint32_t ADDRESS = 127 | 1 << 24;     // of the first server
+
 void WaitForBytes(uint32_t count)
 {
     while (FcSrvGetTransfer().bytes < count)
@@ -206,4 +215,30 @@ TEST_F(FcSrv, OnlyTheServerInUseStaysConnected)
     EXPECT_EQ(FcSrvGetState(), FcState::CONNECTING);
     EXPECT_EQ(other.Receive(1), "");
     EXPECT_FALSE(FcSrvSendCancel());
+}
+
+TEST_F(FcSrv, KeepsWhichServerItGaveUp)
+{
+    const Server server(0);
+    server.Announce();
+    FcSrvDropServer();
+    FcSrvStop();
+    char16_t name[FILE_ID_NAME_SIZE];
+    const Owned<HProfile> kept = NewProfile(name);
+    ProfileLoad(kept.get(), name);
+    EXPECT_EQ(ProfileGetUnsigned(kept.get(), u"File", u"GivenUp", 0), ADDRESS);
+}
+
+TEST_F(FcSrv, TriesOthersBeforeTheOneThatTheLastRunGaveUp)
+{
+    FcSrvStop();
+    char16_t name[FILE_ID_NAME_SIZE];
+    const Owned<HProfile> kept = NewProfile(name);
+    ProfileSetUnsigned(kept.get(), u"File", u"GivenUp", ADDRESS);
+    ProfileSave(kept.get(), name);
+    FcSrvStart(false);
+    const Server quick(0), other(1);
+    quick.Send(INFO);
+    other.Announce();
+    EXPECT_EQ(FcSrvGetPort(), other.Port());
 }

@@ -123,6 +123,8 @@ protected:
         }
         std::vector<StreamListRecord> streams;
         ExeFileListArchive(archive, streams);
+        std::erase_if(streams,
+                      [](const StreamListRecord& one) { return IdNumber(one.smallestId) < FC_FIRST_SERVED_ID; });
         std::ostringstream others;
         for (const StreamListRecord& one : streams)
             if (IdNumber(one.largestId) - IdNumber(one.smallestId) != FIRST_VERSION - FIRST_ID || one.stream != 0)

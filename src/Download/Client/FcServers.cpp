@@ -51,6 +51,12 @@ void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
     std::rotate(known, known + 1, m_servers.end());
 }
 
+void FcServers::Distrust(uint32_t ip, TimeMs now)
+{
+    if (std::ranges::none_of(m_removed, [&](const Removed& one) { return one.address.ip == ip; }))
+        m_removed.push_back({{.ip = ip}, 1, now});
+}
+
 FcServer* FcServers::NextToTry(uint32_t group, TimeMs now)
 {
     uint32_t connecting = 0, inGroup = 0;

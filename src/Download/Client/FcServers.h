@@ -65,6 +65,9 @@ public:
     // from before RemoveIdle still count.
     void Add(const ExeAddress& address, uint32_t group, TimeMs now);
 
+    // The server of this address has failed in an earlier run, which counts once it is added.
+    void Distrust(uint32_t ip, TimeMs now);
+
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 

@@ -16,6 +16,7 @@
 #include <array>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 namespace
@@ -27,8 +28,8 @@ constexpr uint32_t LOOKUP_ROUND_MS = 30000;
 
 constexpr uint16_t GAME_PORT = 6112;
 constexpr uint16_t WEB_PORT = 80;     // gets through where others don't
-constexpr char16_t PORT_SECTION[] = u"File";
-constexpr char16_t PORT_KEY[] = u"ClientPort";
+constexpr char16_t SECTION[] = u"File";
+constexpr char16_t PORT_KEY[] = u"ClientPort", GIVEN_UP_KEY[] = u"GivenUp";
 
 constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
@@ -39,6 +40,13 @@ constexpr uint32_t MOST_IDLE_MS = 360000;
 constexpr uint32_t WORTH_A_CHANGE_MS = 50;
 
 constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {1, 0, 0}};
+
+// For the next run.
+struct Kept
+{
+    uint16_t port = GAME_PORT;     // that worked
+    uint32_t givenUp = 0;          // the address of the last server that was of no use
+};
 
 struct State
 {
@@ -56,8 +64,8 @@ struct State
     std::array<bool, SERVER_NAMES> isLookingUp = {};
     TimeMs lastRound = 0;
     bool usesFullNames = false;
-    uint16_t port = GAME_PORT;
-    uint32_t ticksToSave = 0;     // the port; 0: it needn't be saved
+    Kept kept;
+    uint32_t ticksToSave = 0;     // 0: what is kept has been saved
 
     ExeTimerRec* timer = nullptr;
     bool isStopping = true;
@@ -121,6 +129,13 @@ void FcSrvSendWindow(FcServer& server)
 
 // --- Which server ---
 
+template <typename Value>
+void Keep(Value& kept, Value value)
+{
+    if (std::exchange(kept, value) != value && !s_state.ticksToSave)
+        s_state.ticksToSave = TICKS_TO_SAVE;
+}
+
 void ShutDown(FcServer& server)
 {
     if (!server.IsOpen())
@@ -164,6 +179,7 @@ void Drop(FcServer& server)
 {
     server.changesPort |= server.state == FcServerState::CONNECTED;
     ++server.failures;
+    Keep(s_state.kept.givenUp, server.address.ip);
     ShutDown(server);
     FcSrvOnDisconnect(server);
     FcSrvSelectServer();
@@ -391,7 +407,7 @@ void LookUp(uint32_t name)
     if (!host[0])
         return;
     s_state.isLookingUp[name] = true;
-    ExeAddrLookup(FcSrvOnLookup, host, s_state.port, name);
+    ExeAddrLookup(FcSrvOnLookup, host, s_state.kept.port, name);
 }
 
 // In any order, so that not every client comes to the same server first.
@@ -416,28 +432,30 @@ void FcSrvLookupRound()
             LookUp(name);
 }
 
-// --- The port that worked ---
+// --- What is kept for the next run ---
 
-struct PortProfile
+struct KeptProfile
 {
-    PortProfile() { FileIdToNameNoStream(FC_FILE_PORT, name); }
+    KeptProfile() { FileIdToNameNoStream(FC_FILE_PORT, name); }
 
     Owned<HProfile> profile{ProfileCreate()};
     char16_t name[FILE_ID_NAME_SIZE];
 };
 
-uint16_t FcSrvLoadPort()
+Kept Load()
 {
-    const PortProfile stored;
+    const KeptProfile stored;
     ProfileLoad(stored.profile.get(), stored.name);
-    const uint32_t port = ProfileGetUnsigned(stored.profile.get(), PORT_SECTION, PORT_KEY, GAME_PORT);
-    return port && port <= 0xFFFF ? static_cast<uint16_t>(port) : GAME_PORT;
+    const auto value = [&](const char16_t* key) { return ProfileGetUnsigned(stored.profile.get(), SECTION, key, 0); };
+    const uint32_t port = value(PORT_KEY);
+    return {port && port <= 0xFFFF ? static_cast<uint16_t>(port) : GAME_PORT, value(GIVEN_UP_KEY)};
 }
 
-void SavePort(uint16_t port)
+void Save(const Kept& kept)
 {
-    const PortProfile stored;
-    ProfileSetUnsigned(stored.profile.get(), PORT_SECTION, PORT_KEY, port);
+    const KeptProfile stored;
+    ProfileSetUnsigned(stored.profile.get(), SECTION, PORT_KEY, kept.port);
+    ProfileSetUnsigned(stored.profile.get(), SECTION, GIVEN_UP_KEY, kept.givenUp);
     ProfileSave(stored.profile.get(), stored.name);
 }
 
@@ -475,12 +493,12 @@ void LookForServers(TimeMs now)
 
 int32_t FcSrvTimerProc(uintptr_t)
 {
-    uint16_t portToSave = 0;
+    std::optional<Kept> toSave;
     {
         const std::lock_guard guard(g_fcLock);
         const TimeMs now = ExeTimeGetMs();
         if (s_state.ticksToSave && !--s_state.ticksToSave)
-            portToSave = s_state.port;
+            toSave = s_state.kept;
         if (s_state.selected)
             WatchSelected(*s_state.selected, now);
         else
@@ -491,8 +509,8 @@ int32_t FcSrvTimerProc(uintptr_t)
             if (server->state == FcServerState::CONNECTED && now - server->lastTried >= MOST_SILENT_MS)
                 Drop(*server);
     }
-    if (portToSave)
-        SavePort(portToSave);
+    if (toSave)
+        Save(*toSave);
     return TICK_MS;
 }
 }
@@ -505,10 +523,7 @@ void FcSrvSelect(FcServer& server)
     server.lastReceived = server.lastActive = ExeTimeGetMs();
     s_state.patience.Renew(server.lastReceived);
     s_state.allowance.Renew(server.failures);
-    const uint16_t port = ExeAddrGetPort(server.address);
-    if (port != s_state.port && !s_state.ticksToSave)
-        s_state.ticksToSave = TICKS_TO_SAVE;
-    s_state.port = port;
+    Keep(s_state.kept.port, ExeAddrGetPort(server.address));
 
     char16_t address[32];
     ExeAddrToString(server.address, address, std::size(address), ExeAddrStyle::IP_AND_PORT);
@@ -560,12 +575,14 @@ bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
 
 void FcSrvStart(bool useFullNames)
 {
-    const uint16_t port = FcSrvLoadPort();
+    const Kept kept = Load();
     const std::lock_guard guard(g_fcLock);
     if (!ED_CHECK(!s_state.timer))
         return;
     s_state.usesFullNames = useFullNames;
-    s_state.port = port;
+    s_state.kept = kept;
+    if (kept.givenUp)
+        s_state.servers.Distrust(kept.givenUp, ExeTimeGetMs());
     s_state.isStopping = false;
     FcSrvLookupRound();
     ExeTimerCreate(&s_state.timer, FcSrvTimerProc, TICK_MS, 0, PropGetContext());
@@ -581,11 +598,16 @@ void FcSrvStop()
     }
     if (timer)
         ExeTimerDestroy(timer, EXE_TIMER_WAIT);
+    std::optional<Kept> toSave;
     {
         const std::lock_guard guard(g_fcLock);
+        if (s_state.ticksToSave)
+            toSave = s_state.kept;
         for (const auto& server : s_state.servers)
             ShutDown(*server);
     }
+    if (toSave)
+        Save(*toSave);
     SocketCancelConnect(FcSrvSocketNotify, 0);
     ExeAddrCancelLookup(FcSrvOnLookup, 0);
 
@@ -596,7 +618,7 @@ void FcSrvStop()
         if (!s_state.servers.IsEmpty() || IsLookingUp())
             continue;
         // The next start would else begin with the same server again, whatever that has sent.
-        s_state = {.servers = std::move(s_state.servers), .port = s_state.port};
+        s_state = {.servers = std::move(s_state.servers), .kept = s_state.kept};
         return;
     }
 }
@@ -686,7 +708,7 @@ void FcSrvSetWindow(uint32_t set)
 uint16_t FcSrvGetPort()
 {
     const std::lock_guard guard(g_fcLock);
-    return s_state.port;
+    return s_state.kept.port;
 }
 
 FcTransfer FcSrvGetTransfer()
