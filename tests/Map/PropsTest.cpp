@@ -245,8 +245,8 @@ TEST_F(Props, FadeWhileTheyHideThePlayer)
     clear(1);
 
     const Vec3 beside = {-27, -12, -20};     // so near that the near plane cuts into it
-    for (int i = 0; i < 2; ++i)
-        Frame(*set, beside, {90, -177, -20}, 2);
+    for (const float seconds : {0.2f, 0.4f})
+        Frame(*set, beside, {90, -177, -20}, seconds);
     EXPECT_NEAR(prop.fade.opacity, 0.2f, 1e-5f);
     clear(1);
     clear(1);

@@ -50,22 +50,27 @@ bool MapSightLine::IsCoveredBy(const MathCircle& around, std::span<const HGrMode
     return covered >= MUCH;
 }
 
-bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<const HGrModel> models) const
+MapCover MapSightLine::FindCover(const MathCircle& around, float height, std::span<const HGrModel> models) const
 {
     constexpr float LEAST_HEIGHT = 36;     // of what can hide the player
     float enters, leaves;
     if (height <= LEAST_HEIGHT || !(length > 0))
-        return false;
+        return MapCover::NONE;
+    const bool isMet = MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves);
+    if (isMet && enters <= 0 && IsEyeIn(around, models))
+        return MapCover::AROUND_EYE;
     if (IsCoveredBy(around, models))
-        return true;
-    if (!MathIntersectSegmentCircle2d(around, {eye.x, eye.y}, {way.x, way.y}, enters, leaves))
-        return false;
+        return MapCover::BEFORE_TARGET;
     // Whatever the eye stands in meets only who looks back at it.
-    for (const Vec3& line : LinesToBody())
-        if (Meets(models, eye, line) || Meets(models, eye + line, -line))
-            return true;
-    if (enters > 0)
-        return false;
+    if (isMet)
+        for (const Vec3& line : LinesToBody())
+            if (Meets(models, eye, line) || Meets(models, eye + line, -line))
+                return MapCover::BEFORE_TARGET;
+    return MapCover::NONE;
+}
+
+bool MapSightLine::IsEyeIn(const MathCircle& around, std::span<const HGrModel> models) const
+{
     // Along a wall or below its eaves, the near plane cuts so much of it away that one sees into the house.
     const Vec3 aside = Aside(), ahead = direction * NEAR_PLANE, right = aside * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
     for (const Vec3& corner : {right + up, right - up, -right + up, -right - up})
@@ -75,6 +80,12 @@ bool MapSightLine::IsHiddenBy(const MathCircle& around, float height, std::span<
     const float across = 2 * around.radius;
     return std::ranges::all_of(std::initializer_list<Vec3>{aside, -aside, {-direction.x, -direction.y, 0}},
                                [&](const Vec3& side) { return Meets(models, eye + side * across, side * -across); });
+}
+
+void MapFade::Update(MapCover cover, float seconds)
+{
+    constexpr float AROUND_EYE_MAY_HIDE = 0.2f;     // seconds: only what one runs through stays as it is
+    Update(cover != MapCover::NONE, seconds, cover == MapCover::AROUND_EYE ? AROUND_EYE_MAY_HIDE : MAY_HIDE);
 }
 
 void MapFade::Update(bool hides, float seconds, float mayHide)

@@ -142,27 +142,27 @@ float StartFrame(PropSet& set, Prop& prop, uint32_t frame, float seconds)
 
 // --- Fading ---
 
-bool HidesTarget(const PropSet& set, const Prop& prop)
+MapCover FindCover(const PropSet& set, const Prop& prop)
 {
     const PropModelInfo& info = *prop.info;
     if (!set.fades || info.staysOpaque || !(set.view.length > 0))
-        return false;
+        return MapCover::NONE;
     const Vec3 &unit = set.view.direction, &eye = set.view.eye;
     if (const float length = Vec3LengthSquared(unit); !(length >= 0.8f && length <= 1.2f))
     {
         LogPrint(LOG_FAILURE, "Props: uVec=(%g,%g,%g) pos=(%g,%g,%g) dist=%g", unit.x, unit.y, unit.z, eye.x, eye.y,
                  eye.z, set.view.length);
         ED_CHECK(!"a direction has a length of 1");
-        return false;
+        return MapCover::NONE;
     }
     const MathCircle around = {{prop.position.x, prop.position.y}, info.cylinder.radius * prop.scale};
-    return set.view.IsHiddenBy(around, info.cylinder.top, set.DrawnOf(prop));
+    return set.view.FindCover(around, info.cylinder.top, set.DrawnOf(prop));
 }
 
 void UpdateOpacity(const PropSet& set, Prop& prop, float seconds)
 {
     const float before = prop.fade.opacity;
-    prop.fade.Update(HidesTarget(set, prop), seconds);
+    prop.fade.Update(FindCover(set, prop), seconds);
     if (prop.fade.opacity != before)
         ModelSetOpacity(prop.model.get(), static_cast<uint8_t>(MathRoundToUint(prop.fade.opacity * 255)));
 }

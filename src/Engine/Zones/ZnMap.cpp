@@ -142,12 +142,13 @@ void ZnMapCollectVisible(ZoneSet& zones, bool isFirst)
 
 // --- Fading ---
 
-bool HidesTarget(const ZoneContent& content, const ZoneInstance& plant, std::span<const HGrModel> drawn)
+MapCover FindCover(const ZoneContent& content, const ZoneInstance& plant, std::span<const HGrModel> drawn)
 {
     const ZoneModelInfo& info = *plant.Model().info;
     const float reach = std::max(plant.entry->radiusSelf, info.reach);
-    return content.fadesHiding && !info.staysOpaque &&
-           content.view.IsHiddenBy({{plant.position.x, plant.position.y}, reach}, info.height, drawn);
+    return content.fadesHiding && !info.staysOpaque
+               ? content.view.FindCover({{plant.position.x, plant.position.y}, reach}, info.height, drawn)
+               : MapCover::NONE;
 }
 
 void ZnInstanceOcclusionFade(const ZoneContent& content, ZoneInstance& plant, float seconds,
@@ -159,7 +160,7 @@ void ZnInstanceOcclusionFade(const ZoneContent& content, ZoneInstance& plant, fl
     else if (plant.entry->level == 1)     // too small to hide anybody
         plant.fade.opacity = 1;
     else
-        plant.fade.Update(HidesTarget(content, plant, drawn), seconds);
+        plant.fade.Update(FindCover(content, plant, drawn), seconds);
     if (plant.fade.opacity != before)
         ModelSetOpacity(plant.model.get(), static_cast<uint8_t>(MathRoundToUint(plant.fade.opacity * 255)));
 }
