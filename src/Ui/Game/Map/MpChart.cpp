@@ -204,7 +204,7 @@ void Chart::MovePlaces()
 
 void Chart::Build(const FrBuildMsg& in)
 {
-    constexpr uint32_t BACK = 0xFF447786;     // the sea's
+    constexpr uint32_t BACK = 0xFF447586;     // the sea's
     if (in.Has(0))
         FrContentAddModel(Frame(), FrModelColorMaterial(BACK), in.rect, 0);
     if (in.Has(1))

@@ -7,6 +7,7 @@
 #include "Text/Const/ConstHero.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlColor.h"
+#include "Ui/Game/Shared/Skill/GmSkHelpers.h"
 #include "Ui/Game/Shared/Window/GmAwait.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 #include "Ui/Game/Shared/Window/GmEditField.h"
@@ -53,6 +54,11 @@ CodedText Literal(const std::u16string& text)
 CodedText HeroName(const HeroData& hero)
 {
     return hero.name.empty() ? CodedText(ConstHeroGet(hero.hero).name) : Literal(hero.name);
+}
+
+CodedText ProfessionName(ProfessionId profession)
+{
+    return profession == PROFESSION_NONE ? TextId(TEXT_EMPTY) : GmSkGetProfessionName(profession);
 }
 
 bool IsHere(HeroId hero)
@@ -130,7 +136,7 @@ private:
 void PtSearch::Create()
 {
     constexpr float GAP = 0.02f;     // texts fill their columns
-    constexpr float ENTRIES[] = {0.29f, GAP, 0.3f, GAP, 0.16f}, OTHERS[] = {0.7f};
+    constexpr float ENTRIES[] = {0.29f, GAP, 0.3f, GAP, 0.16f}, OTHERS[] = {0.48f, 0.27f};
     FrCreateChildren(Frame(), CHILDREN);
     for (uint32_t page = 0; page < PAGE_COUNT; ++page)
         CtlPageAdd(Child(PAGES), PAGE_NAMES[page],
@@ -155,11 +161,14 @@ void PtSearch::Refresh()
                                        GetRelation(entry->entry).state});
         for (const HeroData& hero : CharCliHeroPoolEnum())
             if (!IsEmptyPlace(hero))
-                heroes.Add(IdNumber(hero.hero), {HeroName(hero), {TEXT_LEVEL, Num1(hero.level)}},
+                heroes.Add(IdNumber(hero.hero),
+                           {HeroName(hero), ProfessionName(hero.profession), {TEXT_LEVEL, Num1(hero.level)}},
                            hero.flags & HERO_IS_DISABLED || IsHere(hero.hero) ? CTL_COLOR_DISABLED : 0);
         for (const AgentId agent : CharCliHenchmanEnum())
             henchmen.Add(IdNumber(agent),
-                         {CharCliAgentGetName(agent), {TEXT_LEVEL, Num1(CharCliCharacterGetLevel(agent))}},
+                         {CharCliAgentGetName(agent),
+                          ProfessionName(CharCliAgentGetPrimary(agent)),
+                          {TEXT_LEVEL, Num1(CharCliCharacterGetLevel(agent))}},
                          PyCliPartyFindHenchman({}, agent) ? CTL_COLOR_DISABLED : 0);
     }
     const bool isAnnounced = OwnEntry() != 0;
