@@ -10,7 +10,7 @@ from person import wait_by_clock
 from texts import (TEXT_HAS_WON_TOURNAMENT, TEXT_JOINS_MATCH, TEXT_JOINS_OTHER_TEAM, TEXT_JOINS_YOUR_TEAM, TEXT_TOURNAMENT,
                    TEXT_WATCHES_MATCH)
 from wire import fill
-from words import AccountRegion, ChatChannel, ReportFlags, TournamentKind, TournamentPhase, TournamentTeamState
+from words import AccountRegion, ChatChannel, MatchPartyFlags, ReportFlags, TournamentKind, TournamentPhase, TournamentTeamState
 from world import TOURNAMENT, count_tournaments
 
 HAS_ROUND, MOST_GUILDS = 1, 16
@@ -49,7 +49,11 @@ class Matches(Searches):
             if party and party.id not in self.named:
                 self.named = self.named | {party.id}
                 name = party.leader.ticket.leader or party.leader.name
-                self.send(*fill('MatchPartyAdd', party=party.id, partyKey=team, color=team, state=AccountRegion.UNKNOWN, name=name))
+                guild = self.realm.world.find_guild(name)
+                self.send(*fill('MatchPartyAdd', party=party.id, partyKey=team, color=team, state=AccountRegion.UNKNOWN, name=name,
+                                flags=MatchPartyFlags.HAS_GUILD | MatchPartyFlags.HAS_EMBLEM if guild else 0))
+                if guild:
+                    self.send('MatchPartyGuild', party.id, *guild.emblem, 0, 0, guild.name, guild.tag)     # it has no rank
 
     def take_part(self):
         """On entering: one's own party stands for its team."""

@@ -217,6 +217,22 @@ class Matches(PlayersTest):
             person.take_part()
             self.assertEqual([name for *_, name in person.take("MatchPartyAdd")], expected)
 
+    async def test_a_party_in_a_match_goes_by_the_guild_of_who_leads_it(self):
+        arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
+        self.addCleanup(lambda: arena.task.cancel())
+        arena.match = Match(arena)
+        ropes, knots = self.realm.world.guilds = [Guild("Ropes", "Rope", ["Leader", "First"]), Guild("Knots", "Knot", ["Second"], emblem=range(7))]
+        first, second, third = people = [Client(self.realm, arena, *who) for who in (("First", 7, False, "Leader"), ("Second",), ("Third", 9))]
+        for person, side in zip(people, (0, 1, 1)):
+            person.agent.tag = TEAMS[side]
+            person.take_part()
+        told = [message for message in third.told if message[0] in ("MatchPartyAdd", "MatchPartyGuild")]
+        self.assertEqual(told, [("MatchPartyAdd", first.party.id, 1, 2 | 4, 1, 7, "Leader"),
+                                ("MatchPartyGuild", first.party.id, *ropes.emblem, 0, 0, "Ropes", "Rope"),
+                                ("MatchPartyAdd", second.party.id, 2, 2 | 4, 2, 7, "Second"),
+                                ("MatchPartyGuild", second.party.id, *range(7), 0, 0, "Knots", "Knot"),
+                                ("MatchPartyAdd", third.party.id, 2, 0, 2, 7, "Third")])
+
     async def test_who_takes_part_hears_of_later_arrivals_once(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())

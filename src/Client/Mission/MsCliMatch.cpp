@@ -23,10 +23,6 @@ constexpr uint32_t RED = 0xFFFF0000;
 constexpr uint32_t WHITE = 0xFFFFFFFF;
 constexpr float USUAL_TIME = -1;     // that a line stays
 
-constexpr uint32_t PARTY_HAS_SHORT_NAME = MSN_TEAM_HAS_INFO_A;
-constexpr uint32_t PARTY_HAS_GUILD = MSN_TEAM_HAS_INFO_B;
-constexpr uint32_t PARTY_HAS_EMBLEM = 4;
-
 // --- How a match goes ---
 
 struct StatusLine

@@ -42,7 +42,7 @@ void MsnTeamAdd(MsnTeamTable& table, uint32_t index, uint32_t key, uint32_t flag
 
 void MsnTeamSetInfoA(MsnTeamTable& table, uint32_t index, uint32_t value1, uint32_t value2, const char16_t* text)
 {
-    MsnTeamEntry* entry = FindAnnounced(table, index, MSN_TEAM_HAS_INFO_A);
+    MsnTeamEntry* entry = FindAnnounced(table, index, PARTY_HAS_SHORT_NAME);
     if (!entry)
         return;
     entry->infoA = std::make_unique<MsnTeamInfoA>(MsnTeamInfoA{{value1, value2}, {}});
@@ -52,7 +52,7 @@ void MsnTeamSetInfoA(MsnTeamTable& table, uint32_t index, uint32_t value1, uint3
 void MsnTeamSetInfoB(MsnTeamTable& table, uint32_t index, uint32_t value1, uint32_t value2,
                      const std::array<uint32_t, 7>& emblem, const char16_t* name, const char16_t* tag)
 {
-    MsnTeamEntry* entry = FindAnnounced(table, index, MSN_TEAM_HAS_INFO_B);
+    MsnTeamEntry* entry = FindAnnounced(table, index, PARTY_HAS_GUILD);
     if (!entry)
         return;
     entry->infoB = std::make_unique<MsnTeamInfoB>(MsnTeamInfoB{{value1, value2}, emblem, {}, {}});

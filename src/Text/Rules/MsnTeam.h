@@ -2,17 +2,12 @@
 #pragma once
 
 #include "Base/rtl/Hash.h"
+#include "Messages/MatchPartyFlags.h"
 
 #include <array>
 #include <memory>
 
 constexpr uint32_t MSN_MAX_ENTRIES = 0x10000;     // a server that names a higher index is not followed
-
-enum MsnTeamFlags : uint32_t
-{
-    MSN_TEAM_HAS_INFO_A = 1,
-    MSN_TEAM_HAS_INFO_B = 2
-};
 
 struct MsnTeamInfoA
 {
@@ -32,7 +27,7 @@ struct MsnTeamEntry
 {
     uint32_t key;
     uint32_t index;
-    uint32_t flags;     // MsnTeamFlags
+    uint32_t flags;     // MatchPartyFlags
     uint32_t values[2];
     char16_t name[20];
     std::unique_ptr<MsnTeamInfoA> infoA;     // null until they arrive

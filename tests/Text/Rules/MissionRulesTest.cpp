@@ -13,8 +13,8 @@
 TEST(MsnTeam, FindsEntriesByIndexAndByTheirSharedKeys)
 {
     MsnTeamTable table;
-    MsnTeamAdd(table, 3, 70, MSN_TEAM_HAS_INFO_A, 1, 2, u"A name that is much too long");
-    MsnTeamAdd(table, 1, 70, MSN_TEAM_HAS_INFO_B, 3, 4, u"Two");
+    MsnTeamAdd(table, 3, 70, PARTY_HAS_SHORT_NAME, 1, 2, u"A name that is much too long");
+    MsnTeamAdd(table, 1, 70, PARTY_HAS_GUILD, 3, 4, u"Two");
     MsnTeamAdd(table, 0xFFFFFFFF, 70, 0, 0, 0, u"No server has so many");
     MsnTeamSetGuildInfo(table, 1, 5, 6, {1, 2, 3, 4, 5, 6, 7}, u"The Guild", u"LONGER");
 
