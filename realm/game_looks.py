@@ -1,5 +1,6 @@
 """What a character has come to: experience, titles, effects of skills, and how it looks."""
 
+import asyncio
 import itertools
 
 import coded
@@ -11,7 +12,7 @@ from texts import (TEXT_NEW_SKILL_POINT, TEXT_TITLE_CHESTS, TEXT_TITLE_FOES_OF_P
                    TEXT_TITLE_MATCHES, TEXT_TITLE_NAMED)
 from world import DYE, FULL_CHANGES, STYLE_CHANGES, Hero, count_levels
 from wire import fill
-from words import AccountFeature, AgentEventKind as Event, ChatChannel, PointCounter, ServiceKind, TitleFlags
+from words import AccountFeature, AgentEventKind as Event, ChatChannel, MusicMood, PointCounter, ServiceKind, TitleFlags
 
 REACHED = 0xFFFFFFFF        # instead of the points for the next rank
 # Each track with how often its ranks take what it is for: enemies beaten by oneself, and by the party; full chests; matches won.
@@ -33,6 +34,7 @@ OFFICES = {'herald': ServiceKind.TOURNAMENTS, 'chronicler': ServiceKind.FEATS, '
 
 HIGHEST_LEVEL = 20
 DAY = 24 * 3600             # in seconds
+FANFARE = 12
 
 
 def clothes(character):
@@ -132,6 +134,15 @@ class Looks(Person):
         self.send('NamedValuesSet', *[0] * 5, character.wins)
         if has_won:
             self.do_deed(CHAMPION)
+            self.hear_victory()
+
+    def hear_victory(self):
+        self.timers.append(asyncio.create_task(self.play_fanfare()))
+
+    async def play_fanfare(self):
+        self.send('MusicSet', MusicMood.VICTORY)
+        await asyncio.sleep(FANFARE)
+        self.send('MusicSet', MusicMood.USUAL)
 
     def wear_title(self, title):
         """With the highest rank that there is."""

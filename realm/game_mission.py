@@ -145,6 +145,7 @@ class Missions(Person):
         self.send('RewardOffer151', FIRST_GOAL, 0, experience, 0, GOLD)
         self.gain(experience)
         self.inventory.earn_gold(GOLD)
+        self.hear_victory()
         self.end_mission()
 
     def change_morale(self, by):

@@ -1,4 +1,5 @@
 """Matches, tournaments, and those who watch."""
+import asyncio
 import time
 import unittest.mock
 from types import SimpleNamespace
@@ -14,7 +15,7 @@ from inventory import Item
 from match import TEAMS, Match
 from place import OWN_SIDE, Agent, Place
 from use import Use
-from words import AgentEventKind, AgentType, ChatChannel, PartyResult
+from words import AgentEventKind, AgentType, ChatChannel, MusicMood, PartyResult
 from world import Account, Character, Guild, Map, Ticket, count_tournaments
 
 
@@ -183,6 +184,13 @@ class Matches(PlayersTest):
         with unittest.mock.patch("game_match.count_tournaments", lambda: now + 1):
             await self.hero.begin_tournament(now)
         self.assertEqual(len(self.hero.take("TextNoticeEnd")), 1 + 2, "both have as many victories now")
+
+    async def test_whoever_wins_a_match_hears_it_for_a_while(self):
+        for has_won, heard in (True, [(MusicMood.VICTORY,), (MusicMood.USUAL,)]), (False, []), (None, []):
+            with unittest.mock.patch("game_looks.FANFARE", 0):
+                self.hero.end_match(has_won)
+                await asyncio.gather(*self.hero.timers)
+            self.assertEqual(self.hero.take("MusicSet"), heard)
 
     async def test_no_guild_wins_by_having_somebody_on_both_sides(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
