@@ -47,11 +47,11 @@ class Searches(Parties):
         if self.is_opponent(other.leader):
             self.tell_why_not(TEXT_FIGHTS_FOR_OTHER_TEAM, other.leader.name)
             raise Refused(f'{other.leader.name} is an opponent')
+        if self.party.size + other.size > MOST:
+            self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
         if self.party.search is None:
             await self.announce(0, '', 0)
         if self.party in other.asked:
-            if self.party.size + other.size > MOST:
-                self.refuse_party(PartyResult.TOO_LARGE, 'the party would be too large')
             self.party.absorb(other)
             self.party.unite_missions()
         elif other not in self.party.asked:

@@ -152,6 +152,10 @@ class Parties(PlayersTest):
         self.assertEqual(hero.take("SearchEntryMembers"), [(hero.party.id, size, 8) for size in range(3, 9)], "others see it, too")
         here = read_table("Mission")[self.place.map.id]
         self.assertEqual(here.partyMaximum - here.partyOthers, 8, "clients tell so")
+        third = Client(self.realm, self.place, "Third")
+        with self.assertRaises(Refused):
+            await third.ask_to_join(hero.party.id)
+        self.assertEqual(third.take("PartyResult"), [(PartyResult.TOO_LARGE,)], "before anybody is asked")
 
     async def test_whoever_is_asked_back_joins(self):
         third = Client(self.realm, self.place, "Third")
