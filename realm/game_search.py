@@ -1,5 +1,6 @@
 """Who looks for company, and battles: parties announce themselves to all on the map, ask each other, and choose an arena."""
 
+import coded
 from connection import Refused, answers, expect
 from game_party import MOST, Parties
 from game_talk import QUESTION
@@ -101,3 +102,5 @@ class Searches(Parties):
         if not 0 < index <= len(arenas):
             self.refuse_party(PartyResult.CANNOT_NOW, f'there is no battle {index}', 'PartyEnterRefused')
         self.begin_mission(arenas[index - 1].id, arenas)
+        if text and self.takes_attention():
+            self.say('#', coded.plain(text))

@@ -249,6 +249,12 @@ class Parties(PlayersTest):
         await self.friend.expel_player(self.hero.number)
         self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Hero is no longer in the party."])
 
+    async def test_the_party_reads_the_word_that_goes_along_with_a_battle(self):
+        self.hero.party.absorb(self.friend.party)
+        await self.hero.choose_battle(1, "Good luck")
+        await self.hero.cancel_start()
+        self.assertEqual([read(text) for text, in self.friend.take("ChatPiece")], ["Good luck"])
+
     async def test_nobody_fills_the_chats_of_others_with_battles_that_never_begin(self):
         hero, friend = self.hero, self.friend
         bram = Client(self.realm, self.place, "Bram")
@@ -257,7 +263,7 @@ class Parties(PlayersTest):
             hero.party.absorb(other.party)
         friend.told.clear()
         for _ in range(100):
-            await hero.choose_battle(1, "")
+            await hero.choose_battle(1, "Good luck")
             await hero.cancel_start()
         self.assertIn(len(friend.take("ChatPiece")), range(1, 50))
 
