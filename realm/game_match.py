@@ -44,7 +44,7 @@ class Matches(Searches):
         self.transfer(map, self.ticket.party, observes=True)
 
     def name_parties(self, parties):
-        """Each of them once, as clients keep them."""
+        """Each of them once, as clients keep them. They go by the guild of who leads them."""
         for team, party in enumerate(parties, 1):
             if party and party.id not in self.named:
                 self.named = self.named | {party.id}
