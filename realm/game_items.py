@@ -8,11 +8,12 @@ from connection import Refused, answers, command, expect
 from inventory import ANY_SLOT, KINDS, LOOSE_PAGES, NOWHERE, PAGES, STACK, Item, Kind
 from person import Person
 from shared import read_table
-from texts import (TEXT_CHOOSE_WEAPON_SET_FIRST, TEXT_FOR_OTHER_PROFESSION, TEXT_HAS_IT_ALREADY, TEXT_NO_ROOM_FOR_BAG,
+from texts import (TEXT_CHOOSE_WEAPON_SET_FIRST, TEXT_FOR_OTHER_PROFESSION, TEXT_HAS_IT_ALREADY, TEXT_ITEMS, TEXT_NO_ROOM_FOR_BAG,
                    TEXT_OF_NO_USE_WITH_FULL_HANDS, TEXT_PAGES_ARE_MISSING, TEXT_RECEIVE_GOLD, TEXT_RESERVED_FOR, TEXT_STORY_1,
                    TEXT_STORY_7, TEXT_STORY_RIDDLE_1, TEXT_STORY_RIDDLE_7, TEXT_STORY_TITLE_1, TEXT_STORY_TITLE_7,
-                   TEXT_TAKE_IT_OFF_FIRST)
-from words import AccountFeature, AgentType, CharCliPiece, ItCliContainerKind, ItemType, KitKind, ServiceKind, StorageFlags
+                   TEXT_TAKE_IT_OFF_FIRST, TEXT_THINGS_RECEIVED)
+from words import (AccountFeature, AgentType, CharCliPiece, ChatChannel, ItCliContainerKind, ItemType, KitKind, ServiceKind,
+                   StorageFlags)
 
 MOST_MATERIALS = 4                                             # of one item
 BREAKS = 0.5            # how often an item does when a part is taken from it, as its window says
@@ -189,7 +190,7 @@ class Items(Person):
             found = Item(KINDS[item.kind.gives], 5)
             self.inventory.check_room(found, leaving=[(item, 1)])
             self.inventory.change_quantity(item, item.quantity - 1)
-            self.inventory.receive(found)
+            self.receive_found(found)
         else:
             self.inventory.change_quantity(item, item.quantity - 1)
 
@@ -257,7 +258,7 @@ class Items(Person):
         found = Item(KINDS[self.salvaged[1].kind.gives], random.randint(1, MOST_MATERIALS))
         item = self.use_up_kit(found, leaves=1)
         self.inventory.change_quantity(item, item.quantity - 1)
-        self.inventory.receive(found)
+        self.receive_found(found)
         self.end_salvage()
 
     @answers('SalvageComponent')
@@ -272,7 +273,7 @@ class Items(Person):
             self.send(*item.description)
         else:
             self.inventory.destroy(item)
-        self.inventory.receive(found)
+        self.receive_found(found)
         self.end_salvage()
 
     @answers('Salvage124')
@@ -282,6 +283,11 @@ class Items(Person):
     @answers('SalvageCancel')
     async def leave_salvage(self):
         self.salvaged = None
+
+    def receive_found(self, found):
+        """Out of another thing: it may only make a stack larger, which is easily missed."""
+        self.tell(ChatChannel.NOTICE, coded.text(TEXT_THINGS_RECEIVED, coded.text(TEXT_ITEMS, found.quantity, found.kind.title)))
+        self.inventory.receive(found)
 
     def end_salvage(self):
         kit, item = self.salvaged

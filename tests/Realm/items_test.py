@@ -467,6 +467,17 @@ class Items(PlayersTest):
         await hero.get_materials()
         self.assertEqual((stack.quantity > 1, pane.items), (True, [gift, timber, iron]), "materials join what is there")
 
+    async def test_what_comes_out_of_a_thing_is_told(self):
+        """Where it joins a stack, only a number changes."""
+        hero = self.hero
+        kit, blade, gift, _ = (hero.own(kind) for kind in ("salvage kit", "blade", "gift", "stone"))
+        blade.upgrades = [KINDS["iron pommel"]]
+        await hero.use_item(gift.id)
+        await hero.begin_salvage(hero.agent.id, kit.id, blade.id)
+        await hero.get_part(0)
+        self.assertEqual([read(text) for text, in hero.take("ChatPiece")],
+                         ["You receive: 5 Stone", "You receive: 1 Iron pommel"], "clients make it \"Stones\"")
+
     async def test_a_bag_goes_into_the_one_on_which_it_is_dropped(self):
         mine = self.hero.inventory
         for _ in range(2):
