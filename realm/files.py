@@ -5,11 +5,13 @@ more under way than the client's window lets it.
 """
 
 import asyncio
+import contextlib
 import hashlib
 import json
 import random
 import re
 import struct
+import time
 import zlib
 from collections import defaultdict
 from functools import cache
@@ -34,7 +36,7 @@ PROGRAM_VERSION = int(re.search(r'\{(\d+)\}', PROGRAM_NUMBER.read_text())[1])   
 NEW_VERSIONS = range(0x10000000, 0x20000000)
 COUNTED_VERSIONS = NEW_VERSIONS[len(NEW_VERSIONS) // 2:]     # the realm gives these itself
 FIRST_VERSIONS = COUNTED_VERSIONS[:len(COUNTED_VERSIONS) // 2]
-TABLE_VERSIONS = range(0x20000000, 0x30000000)
+TABLE_VERSIONS = range(0x30000000, 0x40000000)
 
 # Chunked files that name others: the chunks of models with names, and how such chunks of maps begin.
 MODELS, MAP = (2, 5), 3
@@ -99,8 +101,26 @@ def digest_file_once(path, changed):
     return hashlib.sha256(path.read_bytes()).digest()
 
 
-def number_table(table):
-    return TABLE_VERSIONS[zlib.crc32(table) % len(TABLE_VERSIONS)]
+def store(value, path):
+    """Whole or not at all."""
+    path.parent.mkdir(parents=True, exist_ok=True)
+    new = path.with_name(f'{path.name}.new')
+    new.write_text(json.dumps(value))
+    new.replace(path)
+
+
+def number_table(table, path):
+    """Clients go by none with a lower number than one that they have had. The file tells which was the last one, and keeps its
+    number as long as it's the same; when it is lost, the clock has a higher one."""
+    check, version = zlib.crc32(table), TABLE_VERSIONS[int(time.time()) // 60]
+    with contextlib.suppress(FileNotFoundError, TypeError, ValueError):
+        last, former = json.loads(path.read_text())
+        if check == former:
+            return last
+        version = max(version, last + 1)
+    with contextlib.suppress(OSError):
+        store((version, check), path)
+    return version
 
 
 def count_versions(files, folder, path):
@@ -125,10 +145,7 @@ def count_versions(files, folder, path):
             file.version = last = max(last + 1, COUNTED_VERSIONS[0])
         known[file.path.name] = file.version, check
         contents[file.version] = content
-    path.parent.mkdir(parents=True, exist_ok=True)
-    new = path.with_name(f'{path.name}.new')
-    new.write_text(json.dumps(known))
-    new.replace(path)
+    store(known, path)
     return contents
 
 
@@ -154,7 +171,8 @@ class Library:
         self.ids = list(files)
         self.records = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
                                            for file in files.values())
-        self.state = number_table(self.records)         # by which clients know that nothing is new on a map
+        self.state = zlib.crc32(self.records)           # by which clients know that nothing is new on a map
+        self.last_table = versions.with_name(f'{versions.name}.table') if versions else folder / 'table'
         self.digests, self.table_version, self.making = {}, None, asyncio.Lock()
         self.program_key, self.program, self.program_version = program_key, program, PROGRAM_VERSION
         if world.program:
@@ -170,12 +188,17 @@ class Library:
         return self.table_version
 
     def make_table(self):
-        """With the digests of all files and a signature, without which clients take neither the table nor a file."""
+        """With the program that belongs to it, the digests of all files and a signature, without which clients take neither the
+        table nor a file."""
         table = self.records
+        has_program = bool(self.program and self.program.exists())
+        if has_program:
+            table += struct.pack('<3I', self.program_version, PROGRAM, 0)
         if self.program_key:
             self.digests = {version: self.find_digest(file) for version, file in self.by_version.items()}
-            table += b''.join(self.digests.values()) + struct.pack('<I', len(self.digests))
-        version = number_table(table)
+            digests = [*self.digests.values()] + [bytes(32)] * has_program      # a program has a signature of its own
+            table += b''.join(digests) + struct.pack('<I', len(digests))
+        version = number_table(table, self.last_table)
         self.made[version] = ciphers.sign_file(table, TABLE, version, *self.program_key) if self.program_key else table
         return version
 

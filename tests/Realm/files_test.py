@@ -5,6 +5,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import time
 import unittest
 import zlib
 from pathlib import Path
@@ -124,9 +125,22 @@ class Files(unittest.IsolatedAsyncioTestCase):
         self.assertEqual([given.index(version) for version in given], [0, 0, 2, 3, 3, 5])
         self.assertNotEqual(given[0], 5001, "clients may have another one from before")
         self.assertEqual([tables.index(table) for table in tables], [0, 0, 2, 3, 3, 5])
+        self.assertEqual(tables, sorted(tables), "clients take no lower one")
         self.world.content = [Content(5000, 5000, "new")]
         client, *_ = await self.connect(versions=versions)
         self.assertEqual((await client.fetch(5000))[1], NEW)
+
+    async def test_a_table_that_changes_gets_a_higher_number(self):
+        last, tables = self.folder / "content/table", []
+        for content, kept in (OLD, None), (OLD, None), (NEW, None), (OLD, None), (OLD, "damaged"), (NEW, "[805306369, 0]"):
+            (self.folder / "content/texts/5001").write_bytes(content)
+            if kept:
+                last.write_text(kept)
+            tables.append((await self.connect(KEY))[1])
+        self.assertEqual([tables.index(table) for table in tables[:4]], [0, 0, 2, 3])
+        self.assertEqual(tables[:4], sorted(tables[:4]))
+        for table in tables:
+            self.assertAlmostEqual(table - 0x30000000, time.time() / 60, delta=10, msg="by the clock, if nothing else is known")
 
     async def test_names_what_models_and_maps_need(self):
         names = lambda *ids: "".join(chr(256 + id - 1) + chr(256) + "\0" for id in ids).encode("utf-16-le")
@@ -178,9 +192,12 @@ class Files(unittest.IsolatedAsyncioTestCase):
 
     async def test_signs_a_program(self):
         self.world.program = {"version": 379381, "path": "new"}
-        client, _, program = await self.connect(KEY)
+        client, table, program = await self.connect(KEY)
         self.assertEqual(program, 379381)
         self.assertEqual(self.check_signature((await client.fetch(program))[1], 4102, program), NEW)
+        body = self.check_signature((await client.fetch(table))[1], 4097, table)
+        self.assertEqual(struct.unpack("<10I", body[:40]), (0, 5000, 5000, 0, 5001, 5001, 0, 379381, 4102, 0))
+        self.assertEqual(struct.unpack("<I", body[-4:]), (3,))
 
         client, *_ = await self.connect(KEY, self.folder / "versions")
         (self.folder / "new").write_bytes(b"half of the next one, which is being built")
