@@ -429,6 +429,7 @@ TEST_F(FcArchive, ForgetsWhatServersNoLongerHave)
         StoreStream(GIVEN_UP, FC_STREAM_ARRIVED, content);
 
         // The table in the archive is current: what is outdated is put away.
+        Restart();
         Request({KEPT});
         Connect(before);
         ASSERT_TRUE(Until([&] { return Read(OTHER) == NONE; }));
@@ -455,22 +456,24 @@ TEST_F(FcArchive, ForgetsWhatServersNoLongerHave)
     }
 }
 
+// Without a program key, whatever servers say counts.
 TEST_F(FcArchive, KnowsWhenServersHaveANewVersion)
 {
-    const auto meet = [](FileId program, FileId table)
+    const auto isOutdatedAfter = [](FileId table)
     {
         FcOnServer({});
-        FcOnServer({program, table, 0});
-        return FcIsOutdated();
+        FcOnServer({PROGRAM, table, 0});
+        const bool isOther = table != TABLE;
+        return Until([&] { return FcIsOutdated() == isOther; }) && isOther;
     };
-    EXPECT_FALSE(meet(PROGRAM, TABLE));
-    EXPECT_FALSE(meet(PROGRAM, TABLE)) << "the same again";
-    EXPECT_TRUE(meet(PROGRAM, FileId{0x20000009}));
+    Request({BASE});
+    Connect({{{NEW, BASE}}});
+    EXPECT_FALSE(isOutdatedAfter(TABLE)) << "the same again";
+    EXPECT_TRUE(isOutdatedAfter(FileId{0x20000009}));
     FcOnServer({});
     EXPECT_TRUE(FcIsOutdated()) << "until one says otherwise";
-    EXPECT_TRUE(meet(FileId{IdNumber(DN_PROGRAM_VERSION) + 1}, TABLE));
-    EXPECT_FALSE(meet(FileId{IdNumber(DN_PROGRAM_VERSION) - 2}, TABLE)) << "an older program, which nobody takes";
-    EXPECT_FALSE(meet(PROGRAM, TABLE));
+    EXPECT_TRUE(isOutdatedAfter(FileId{0x20000000}));
+    EXPECT_FALSE(isOutdatedAfter(TABLE));
 }
 
 // Whoever is asked for what only another one has announced ends the line, and would count as bad.
@@ -488,15 +491,137 @@ TEST_F(FcArchive, AsksNobodyForAProgramThatAnotherServerHasAnnounced)
     EXPECT_TRUE(FcOnFileReceived(Pack(newer, program)));
 }
 
-TEST_F(FcArchive, KnowsStrangeServersByItsTable)
+namespace
 {
-    const FcServerInfo strange = {PROGRAM, FileId{0x20000009}};
+// Signed tables in the order of their versions. Each names a program, BASE in another version, and a file that others don't have.
+constexpr FileId TABLES[] = {FileId{0x30000001}, FileId{0x30000002}, FileId{0x30000003}};
+FcFile BaseIn(size_t table)
+{
+    return {FileId{IdNumber(OLD) + static_cast<uint32_t>(table)}, BASE};
+}
+FileId OnlyIn(size_t table)
+{
+    return FileId{IdNumber(OTHER) + static_cast<uint32_t>(table)};
+}
+Content SignedTable(size_t table)
+{
+    const Served files[] = {{BaseIn(table)}, {{OnlyIn(table), OnlyIn(table)}}, {{PROGRAM, FC_FILE_PROGRAM}}};
+    return Sign(FC_FILE_DEPENDENCIES, TABLES[table], WithDigests(TableOf(files), {{}, {}, {}}));
+}
+
+// A file server that says what it has, and is used if that may be.
+class Announcing
+{
+public:
+    Announcing(size_t table, FileId program)
+    {
+        const FcGuard guard(g_fcLock);
+        FcServerInfoMsg info = {.header = {FC_FIRST_SEQUENCE, FcType::SERVER_INFO, sizeof info},
+                                .table = IdNumber(TABLES[table]),
+                                .program = IdNumber(program)};
+        std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(&info), sizeof info);
+        m_server.state = FcServerState::CONNECTED;
+        m_isAccepted = FcSrvOnData(m_server, bytes);
+        if (m_isAccepted)
+            FcSrvSelect(m_server);
+    }
+    ~Announcing() { FcSrvDropServer(); }
+
+    bool IsAccepted() const { return m_isAccepted; }
+    bool HasFailed() const
+    {
+        const FcGuard guard(g_fcLock);
+        return m_server.failures != 0;
+    }
+
+private:
+    FcServer m_server;
+    bool m_isAccepted;
+};
+
+bool GoesBy(size_t table)
+{
+    const FcGuard guard(g_fcLock);
+    return FcGetTable() && FcGetTable()->Find(BASE) == BaseIn(table);
+}
+}
+
+// Servers may announce an older one, which was signed as well.
+TEST_F(FcArchive, GoesByNoOlderTableThanItHasHad)
+{
+    const TestProgramKey key(root);
+    const FileId older{IdNumber(PROGRAM) - 1}, newer{IdNumber(PROGRAM) + 1};
+    const struct
+    {
+        const char* what;
+        size_t announced;
+        FileId program;
+        bool isAccepted;
+    } cases[] = {
+        {"the same", 1, PROGRAM, true},        {"an older table", 0, PROGRAM, false},
+        {"an older program", 1, older, false}, {"a newer program than the table tells of", 1, newer, false},
+        {"a newer table", 2, PROGRAM, true},
+    };
+    for (const bool isPutAway : {false, true})
+        for (const auto& c : cases)
+        {
+            SCOPED_TRACE(c.what);
+            Store({TABLES[1], FC_FILE_DEPENDENCIES}, SignedTable(1));
+            if (isPutAway)     // for one that never came
+                FcPutAway(backend, FC_FILE_DEPENDENCIES);
+            Restart();
+            Request({OnlyIn(0)});
+            EXPECT_EQ(Announcing(c.announced, c.program).IsAccepted(), c.isAccepted);
+            const Announcing honest(1, PROGRAM);
+            EXPECT_TRUE(Until([&] { return GoesBy(1); }));
+            EXPECT_FALSE(FcIsOutdated());
+            EXPECT_NE(Read(FC_FILE_DEPENDENCIES), NONE);
+            FcDropContent(backend, FC_FILE_DEPENDENCIES);
+        }
+}
+
+// Then the next start goes by it, whatever its server announces.
+TEST_F(FcArchive, IsOutdatedOnceItHasANewerSignedTable)
+{
+    const TestProgramKey key(root);
+    const Content content = SomeContent(100, 1);
+    Store({TABLES[0], FC_FILE_DEPENDENCIES}, SignedTable(0));
+    Store({OnlyIn(0), OnlyIn(0)}, content);
+    Restart();
+    Request({OnlyIn(0)});
+    {
+        const Announcing server(0, PROGRAM);
+        ASSERT_TRUE(Until([] { return GoesBy(0); }));
+    }
+    {
+        const Announcing server(1, PROGRAM);
+        ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(0))); }));
+        EXPECT_TRUE(Until([&] { return server.HasFailed(); })) << "it has none";
+        EXPECT_FALSE(FcIsOutdated());
+    }
+    {
+        const Announcing server(1, PROGRAM);
+        ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
+        EXPECT_TRUE(Until(FcIsOutdated));
+        EXPECT_TRUE(GoesBy(0));
+        EXPECT_EQ(Read(OnlyIn(0)), content) << "the game may still open it";
+    }
+    Restart();
+    EXPECT_FALSE(Announcing(0, PROGRAM).IsAccepted());
+    EXPECT_EQ(Read(OnlyIn(0)), NONE);
+    FcForgetTable();
+    EXPECT_TRUE(Announcing(0, PROGRAM).IsAccepted()) << "it is to be repaired";
+}
+
+// It counts what the table names, as soon as that is there.
+TEST_F(FcArchive, LeavesAServerThatHasAnotherProgramThanItsTableNames)
+{
+    const TestProgramKey key(root);
     Request({BASE});
-    FcOnServer({PROGRAM, TABLE, 0});
-    EXPECT_FALSE(FcIsStrange(strange)) << "the first one may have lied";
-    Connect({{{NEW, BASE}}});
-    EXPECT_TRUE(FcIsStrange(strange));
-    EXPECT_FALSE(FcIsStrange({PROGRAM, TABLE}));
+    const Announcing server(0, FileId{IdNumber(PROGRAM) - 1});
+    ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[0], SignedTable(0))); }));
+    EXPECT_TRUE(Until([&] { return server.HasFailed(); }));
+    EXPECT_EQ(FcGetServerStatus().version, PROGRAM);
 }
 
 // Expanders of kinds that no other module has.
@@ -619,7 +744,10 @@ TEST_F(FcArchive, GoesByNoTableThatIsntSigned)
             SCOPED_TRACE(c.what);
             Store({OLD, BASE}, content);
             if (isStored)
+            {
                 Store({TABLE, FC_FILE_DEPENDENCIES}, c.table);
+                Restart();
+            }
             const uint32_t request = Request({OTHER});
             FcOnServer({PROGRAM, TABLE, 0});
             ASSERT_TRUE(isStored || Until([&] { return FcOnFileReceived(Pack(TABLE, c.table)); }));
@@ -641,6 +769,7 @@ TEST_F(FcArchive, ATableFromBeforeThereWasAKeyTellsWhatHasToGo)
     const Served before[] = {{{NEW, BASE}}}, after[] = {{{OTHER_NEW, OTHER}}};
     Store({TABLE, FC_FILE_DEPENDENCIES}, TableOf(before));
     Store({NEW, BASE}, content);
+    Restart();
     constexpr FileId NEXT{0x20000002};
     Request({OTHER});
     Connect(Sign(FC_FILE_DEPENDENCIES, NEXT, WithDigests(TableOf(after), {content})), NEXT);

@@ -23,7 +23,6 @@ public:
         uint32_t latency;
         uint32_t triedMs = 100;
         uint32_t failures = 0;
-        bool isStrange = false;
         FcServerState silent = FcServerState::CONNECTED;
     };
     explicit Servers(const std::vector<Known>& all)
@@ -35,7 +34,6 @@ public:
             server->state = known->latency ? FcServerState::ANNOUNCED : known->silent;
             server->latency = known->latency;
             server->failures = known->failures;
-            server->isStrange = known->isStrange;
             server->lastTried = NOW - (known++)->triedMs;
         }
     }
@@ -73,16 +71,10 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"the quickest of all groups", {{0, 250}, {1, 210}, {2, 220}}, 1},
         {"the lower group when they are alike", {{2, 100}, {1, 100}, {1, 120}}, 1},
         {"one that failed comes after sound ones", {{0, 100, 100, 1}, {1, 150}}, 1},
-        {"and waits until they had their turn", {{0, 100, 12999, 1}, {0, 0, 100, 0, false, FcServerState::IDLE}}, -1},
+        {"and waits until they had their turn", {{0, 100, 12999, 1}, {0, 0, 100, 0, FcServerState::IDLE}}, -1},
         {"longer for one that is connected", {{0, 100, 20000, 1}, {0, 0, 20000}}, -1},
-        {"which may not help", {{0, 100, 13000, 1}, {0, 0, 100, 0, false, FcServerState::CONNECTING}}, 0},
+        {"which may not help", {{0, 100, 13000, 1}, {0, 0, 100, 0, FcServerState::CONNECTING}}, 0},
         {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
-        {"one of another version comes after a lost line", {{0, 100, 100, 0, true}, {1, 150, 100, 1}}, 1},
-        {"which may take a while to come back",
-         {{0, 100, 29999, 0, true}, {1, 0, 100, 1, false, FcServerState::IDLE}},
-         -1},
-        {"but before nothing of use", {{0, 100, 100, 2}, {1, 150, 100, 0, true}}, 1},
-        {"unless all have that version", {{0, 100, 100, 0, true}, {1, 150, 100, 0, true}}, 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Servers(c.servers).BestIndex(), c.best) << c.what;
@@ -100,7 +92,6 @@ TEST(FcServers, AnyOtherOneHasItsTurnBeforeOneThatIsPutLast)
         {"there is none", {{0, 100}}, 0},
         {"it is as sound", {{0, 100}, {1, 150}}, 1},
         {"it failed more often", {{0, 100}, {1, 150, 100, 5}}, 1},
-        {"it is strange, too", {{0, 100}, {1, 150, 100, 5, true}}, 1},
         {"the soundest of all", {{0, 100}, {1, 150, 100, 5}, {2, 200, 100, 1}}, 2},
     };
     for (const auto& c : cases)

@@ -1,5 +1,6 @@
 // Requests: what is wanted, in which order it is asked for, and who is told when it is there.
 
+#include "Base/Crypt/CptSign.h"
 #include "Base/rtl/Hash.h"
 #include "Base/rtl/Lasting.h"
 #include "Base/rtl/List.h"
@@ -74,10 +75,12 @@ struct State
     bool hasRequested = false;            // anything in this run
     bool hasFinished = false;             // some request misses nothing any more
 
-    FcServerInfo announced;      // by the first server of this run
-    bool isOutdated = false;     // the last one has announced something else
+    FcServerInfo announced;     // by the server in use, or the last one
     bool isConnected = false;
-    std::unique_ptr<FcDepTable> table;
+    std::unique_ptr<FcDepTable> stored;     // the table of the archive, until it is known which one this run goes by
+    std::unique_ptr<FcDepTable> table;      // which is this one
+    FileId tableVersion = FILE_ID_NONE;     // of either
+    bool isOutdated = false;                // there is a newer one
     uint32_t corruptFiles = 0;
 
     uint32_t created = 0, done = 0, doneBefore = 0, destroyed = 0;     // items
@@ -90,12 +93,10 @@ bool HasAnnounced()
     return s_state->announced.program != FILE_ID_NONE;
 }
 
-// Nobody takes a program that is no newer than this one, so it doesn't matter which one a server names.
-bool IsOther(const FcServerInfo& info)
+void SetOutdated(bool isOutdated)
 {
-    const FcServerInfo& first = s_state->announced;
-    const auto newest = [](FileId program) { return std::max(program, DN_PROGRAM_VERSION); };
-    return newest(info.program) != newest(first.program) || info.dependencies != first.dependencies;
+    if (!std::exchange(s_state->isOutdated, isOutdated) && isOutdated)
+        LogPrint(LOG_INFO, "File servers have a new version: this client has to be started anew");
 }
 
 // Without a sound table or program nothing can be fetched, whatever servers there are.
@@ -236,7 +237,8 @@ bool Expand(Request& request)
     std::vector<FileId> all;
     if (request.wantsEverything)
         for (const FcFile& file : s_state->table->Files())
-            all.push_back(file.base);
+            if (file.base != FC_FILE_PROGRAM)
+                all.push_back(file.base);
     AddFiles(request, s_state->table->Resolve(request.wantsEverything ? all : request.bases, request.depth));
     return true;
 }
@@ -251,17 +253,24 @@ Request& AddUrgent(const FcFile& file, uint32_t key)
     return request;
 }
 
+Request* FindOwn(FileId base)
+{
+    Request* request = s_state->requests.First();
+    while (request && (request->key != 0 || request->missing == 0 || request->files[0].base != base))
+        request = s_state->requests.Next(*request);
+    return request;
+}
+
 // For the file client itself, which may want the same file again and again.
 void AddOwn(const FcFile& file)
 {
-    for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
-        if (request->key == 0 && request->missing == 1 && request->files[0] == file)
-        {
-            request->next = 0;
-            s_state->requests.Prepend(*request);
-            return;
-        }
-    AddUrgent(file, 0);
+    if (Request* request = FindOwn(file.base))
+    {
+        request->next = 0;
+        s_state->requests.Prepend(*request);
+    }
+    else
+        AddUrgent(file, 0);
 }
 
 class Batch
@@ -286,6 +295,14 @@ private:
     size_t m_count = 0;
 };
 
+// Who is asked for a table or program that only another one has announced ends the line.
+bool HasServer(const FcFile& file)
+{
+    const FcServerInfo& server = s_state->announced;
+    return file.base == FC_FILE_DEPENDENCIES ? file.version == server.dependencies
+                                             : file.base != FC_FILE_PROGRAM || file.version == server.program;
+}
+
 void SendFilesOf(Request& request, Batch& batch)
 {
     for (; request.next < request.files.size(); ++request.next)
@@ -294,6 +311,8 @@ void SendFilesOf(Request& request, Batch& batch)
         Item* item = s_state->items.Find(file.version);
         if (!item)
             continue;     // is there by now
+        if (!HasServer(file))
+            continue;
         const FcPresence presence = FcArchiveCheck(file, request.priority);
         if (presence.isPresent || presence.isPending || item->flight.IsLinked() || item->isLast)
             continue;
@@ -329,10 +348,7 @@ void SendLast(Batch& batch)
 void SendPending()
 {
     Batch batch;
-    // Until there is a table, only what the first server has announced is wanted. It may have lied, and others would end the
-    // line when they are asked for that.
-    const bool mayHave = s_state->table || !s_state->isOutdated;
-    const bool mayAsk = s_state->isConnected && mayHave && FcArchiveHasRoom();
+    const bool mayAsk = s_state->isConnected && FcArchiveHasRoom();
     for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
     {
         if (!Expand(*request))
@@ -377,37 +393,59 @@ const PropModule s_module(PropSlot::FILE_CLIENT, nullptr, DestroyRequests);
 
 // ------------------------------------------------------------------------------------------------ the table of files
 
-// Once, on the timer thread: the table is in the archive already, or has to be fetched.
+// One that may not be used tells the next one what has to go.
+void LoadStoredTable()
+{
+    ExeArchiveFile* const archive = FileGetBackend(s_state->archive);
+    if (CptHasProgramKey())
+        FcTakeBack(archive, FC_FILE_DEPENDENCIES);
+    const FcFile file = {FcFindCurrent(archive, FC_FILE_DEPENDENCIES), FC_FILE_DEPENDENCIES};
+    if (file.version == FILE_ID_NONE)
+        return;
+    const FileContent content{Owned<HFile>(FileOpenArchiveEntry(s_state->archive, file.version, 0, FILE_ACCESS_READ))};
+    FcDepError error;
+    if (content && FcIsSigned(file, content.Bytes()))
+        s_state->stored = FcDepTable::Load(content.Bytes(), error);
+    s_state->tableVersion = file.version;
+    if (s_state->stored)
+        FcPurgeRemoved(s_state->archive, FC_FILE_DEPENDENCIES, *s_state->stored);
+    else
+        FcPutAway(archive, FC_FILE_DEPENDENCIES);
+}
+
+// On the timer thread, for each server that is selected.
 int32_t FindTable(uintptr_t)
 {
     FcGuard guard(g_fcLock);
-    const FcFile table = {s_state->announced.dependencies, FC_FILE_DEPENDENCIES};
-    const HArchive archive = s_state->archive;
-    guard.unlock();
-
-    const FileContent stored{Owned<HFile>(FileOpenArchiveEntry(archive, table.version, 0, FILE_ACCESS_READ))};
-    if (!stored)
+    const FcFile announced = {s_state->announced.dependencies, FC_FILE_DEPENDENCIES};
+    const bool isOther = announced.version != s_state->tableVersion;
+    if (Request* request = FindOwn(announced.base); request && request->files[0] != announced)
+        Destroy(*request);
+    if (s_state->stored && !isOther)
     {
-        guard.lock();
-        AddOwn(table);
-        FcPump();
+        std::unique_ptr<FcDepTable> table = std::move(s_state->stored);
+        const HArchive archive = s_state->archive;
+        guard.unlock();
+        FcTakeBack(FileGetBackend(archive), FC_FILE_DEPENDENCIES);     // another server may have announced a newer one
+        FcApplyDependencyTable(std::move(table), announced.version);
         return EXE_TIMER_STOP;
     }
-    FcDepError error = FcDepError::NOT_SIGNED;
-    std::unique_ptr<FcDepTable> loaded;
-    if (FcIsSigned(table, stored.Bytes()))
-        loaded = FcDepTable::Load(stored.Bytes(), error);
-    if (loaded)
-        FcApplyDependencyTable(std::move(loaded));
-    else
-        FcReportCorruptFile(table, error);
+    if (s_state->table && !CptHasProgramKey())
+        SetOutdated(isOther);
+    else if (s_state->isConnected && (!s_state->table || (isOther && !s_state->isOutdated)))
+        AddOwn(announced);
+    FcPump();
     return EXE_TIMER_STOP;
 }
 
-// The table is needed with the first request, and known from the first server on.
+// The table is needed with the first request.
 void FindTableIfDue()
 {
-    if (s_state->hasRequested && HasAnnounced() && !s_state->tableTimer)
+    if (!s_state->hasRequested || !s_state->isConnected)
+        return;
+    if (s_state->tableTimer)
+        ExeTimerSet(s_state->tableTimer, 0, 0);
+    else
         ExeTimerCreate(&s_state->tableTimer, FindTable, 0, 0, s_state->context);
 }
 }
@@ -424,6 +462,7 @@ void FcStart(HArchive archive, bool useFullNames)
         s_state->context = PropContextCreate(PROP_EMPTY);
     }
     FcArchiveStart(archive, s_state->context);
+    LoadStoredTable();
     PropContext* const former = PropGetContext();
     PropSetContext(s_state->context);
     FcSrvStart(useFullNames);
@@ -471,8 +510,8 @@ uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags)
     while (behind && behind->priority >= request.priority)
         behind = s_state->requests.Next(*behind);
     s_state->requests.InsertBefore(behind, request);
-    s_state->hasRequested = true;
-    FindTableIfDue();
+    if (!std::exchange(s_state->hasRequested, true))
+        FindTableIfDue();
     FcPump();
     return key;
 }
@@ -518,12 +557,22 @@ void FcForget(std::span<const FileId> files)
     for (const FileId file : files)
         if (FcIsServed({file, file}))
             FcDropContent(archive, file);
-    FcPutAway(archive, FC_FILE_DEPENDENCIES);     // the next one still purges what only this one names
+    if (!CptHasProgramKey())
+        FcForgetTable();
+}
+
+void FcForgetTable()
+{
+    const FcGuard guard(g_fcLock);
+    // The next one still purges what only this one names.
+    FcPutAway(FileGetBackend(s_state->archive), FC_FILE_DEPENDENCIES);
+    s_state->stored.reset();
 }
 
 void FcForgetAll()
 {
     const FcGuard guard(g_fcLock);
+    FcForgetTable();
     FcDropServed(FileGetBackend(s_state->archive));
 }
 
@@ -537,7 +586,9 @@ FcState FcGetRequestStatus(uint32_t key)
 FcProgram FcGetServerStatus()
 {
     const FcGuard guard(g_fcLock);
-    return {HasAnnounced() ? FcState::DONE : GetConnectionState(), s_state->announced.program};
+    const std::optional<FcFile> program = s_state->table ? s_state->table->Find(FC_FILE_PROGRAM) : std::nullopt;
+    return {HasAnnounced() ? FcState::DONE : GetConnectionState(),
+            program ? program->version : s_state->announced.program};
 }
 
 bool FcIsOutdated()
@@ -590,19 +641,19 @@ void FcOnServer(const FcServerInfo& info)
             TakeOutOfFlight(*item);
         return;
     }
-    if (!HasAnnounced())
-        s_state->announced = info;
-    const bool isOutdated = IsOther(info);
-    if (!std::exchange(s_state->isOutdated, isOutdated) && isOutdated)
-        LogPrint(LOG_INFO, "File servers have a new version: this client has to be started anew");
+    s_state->announced = info;
     FindTableIfDue();
     FcPump();
 }
 
-bool FcIsStrange(const FcServerInfo& info)
+bool FcIsOfUse(const FcServerInfo& info)
 {
     const FcGuard guard(g_fcLock);
-    return s_state->table && IsOther(info);
+    const FcDepTable* const known = s_state->table ? s_state->table.get() : s_state->stored.get();
+    if (!known || !CptHasProgramKey() || info.dependencies > s_state->tableVersion)
+        return true;
+    const std::optional<FcFile> program = known->Find(FC_FILE_PROGRAM);
+    return info.dependencies == s_state->tableVersion && (!program || program->version == info.program);
 }
 
 bool FcOnFileReceived(FcReceived&& file)
@@ -691,16 +742,22 @@ void FcPump()
     CompleteRequests();
 }
 
-void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table)
+void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table, FileId version)
 {
     FcGuard guard(g_fcLock);
-    const bool isFirst = !s_state->table;
+    if (s_state->table)
+        return SetOutdated(true);
     const HArchive archive = s_state->archive;
     guard.unlock();
-    if (isFirst)
-        FcPurgeStale(FileGetBackend(archive), *table);
+    FcPurgeRemoved(archive, FC_FILE_DEPENDENCIES, *table);
+    FcPurgeStale(FileGetBackend(archive), *table);
     guard.lock();
-    std::swap(s_state->table, table);
+    s_state->stored.reset();
+    s_state->table = std::move(table);
+    s_state->tableVersion = version;
+    if (!FcIsOfUse(s_state->announced))
+        FcSrvDropServer();
+    FindTableIfDue();
     FcPump();
 }
 
@@ -710,21 +767,15 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
              static_cast<uint32_t>(error));
     const FcGuard guard(g_fcLock);
     FcDropContent(FileGetBackend(s_state->archive), file.version);
-    if (++s_state->corruptFiles > MOST_CORRUPT_FILES)
+    if (!s_state->table && ++s_state->corruptFiles > MOST_CORRUPT_FILES)
     {
         LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
-        for (Request* request = s_state->requests.First(); request; request = s_state->requests.Next(*request))
-            if (request->key == 0 && request->files.size() == 1 && request->files[0] == file)
-                return Destroy(*request);
         return;
     }
-    AddOwn(file);
-    if (Item* item = s_state->items.Find(file.version))
-    {
-        item->isWholeNext = true;
-        if (CameFromThisServer(*item))     // and not from the archive
-            FcSrvDropServer();
-    }
+    const Item* item = s_state->items.Find(file.version);
+    if (item && CameFromThisServer(*item))     // and not from the archive
+        FcSrvDropServer();
+    StartOver();
     FcPump();
 }
 

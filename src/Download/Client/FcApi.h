@@ -27,11 +27,15 @@ uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags);
 void FcReleaseRequest(uint32_t key);
 
 // Deletes files that turned out to be of no use although they are the current ones, so that they are fetched anew when they
-// are wanted next. So is the table of files, from the next start on: it may be to blame. What no server sends stays.
+// are wanted next. So is the table of files, from the next start on, unless it was signed: it may be to blame. What no server
+// sends stays.
 void FcForget(std::span<const FileId> files);
 
 // The same with all that servers have sent, whether it seems to be of use or not. Only while nothing is requested.
 void FcForgetAll();
+
+// Takes the table that the next server has, even if it's older. Only before anything is requested.
+void FcForgetTable();
 
 enum class FcState : uint32_t
 {
@@ -51,8 +55,8 @@ struct FcProgram
     FileId version = FILE_ID_NONE;
 };
 FcProgram FcGetServerStatus();
-// Servers have other files, or another program that is newer than this one, than when this client began. What has changed
-// since comes no more: it has to be started anew.
+// Servers have a newer table of files than the one that this client goes by. What has changed comes no more: it has to be
+// started anew.
 bool FcIsOutdated();
 uint32_t FcRequestExecutable();     // once it is known; it arrives as FC_FILE_PROGRAM
 constexpr FileId FC_FILE_PROGRAM{4102};

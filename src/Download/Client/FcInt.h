@@ -90,8 +90,9 @@ struct FcServerInfo
 };
 void FcOnServer(const FcServerInfo& info);     // has been selected; without a program: the selected one is lost
 
-// Whether a server has another version than the one whose table of files this run goes by.
-bool FcIsStrange(const FcServerInfo& info);
+// With a program key, a server is of no use that has an older table of files than this client, or another program than that
+// table names. Announcements aren't signed, so one that has a newer table must show it.
+bool FcIsOfUse(const FcServerInfo& info);
 
 struct FcReceived
 {
@@ -134,10 +135,10 @@ void FcOnFileStored(FileId version);
 void FcRefetchFile(const FcFile& file);     // it was damaged: whole this time, then from another server
 void FcPump();                              // expands, sends and completes what it can
 
-// The table that requests go by. It is stored like any other file, and applied besides.
+// The table that requests go by, which is stored like any other file. One that comes later is for the next run.
 class FcDepTable;
 enum class FcDepError : uint32_t;
-void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table);
+void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table, FileId version);
 // Deletes a table or program that is of no use, and fetches it from another server.
 void FcReportCorruptFile(const FcFile& file, FcDepError error);
 FcDepTable* FcGetTable();     // null until it is there; the caller holds the lock

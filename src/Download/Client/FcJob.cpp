@@ -269,7 +269,6 @@ FcStep FcJob::Place(const FcHow& how)
     return FcPlace(backend, file) ? FcStep::DONE : Damaged("storing failed");
 }
 
-// What a new table no longer names is deleted together with the old table.
 FcStep FcJob::PlaceTable()
 {
     ExeArchiveFile* const backend = FileGetBackend(m_archive);
@@ -280,17 +279,10 @@ FcStep FcJob::PlaceTable()
         Damaged("corrupt table");
         return FcStep::CORRUPT;
     }
-    {
-        const ExeFileOneCommit together(backend);
-        const FileContent old{
-            Owned<HFile>(FileOpenArchiveEntry(m_archive, FcBackupId(file.base), STREAM_FILE, FILE_ACCESS_READ))};
-        FcDepError oldError;
-        const std::unique_ptr<FcDepTable> older = old ? FcDepTable::Load(old.Bytes(), oldError) : nullptr;
-        if (older && table)
-            FcPurgeRemoved(backend, *older, *table);
-        FcPlace(backend, file);
-    }
+    FcPlace(backend, file);
     if (file.base == FC_FILE_DEPENDENCIES)
-        FcApplyDependencyTable(std::move(table));
+        FcApplyDependencyTable(std::move(table), file.version);
+    else if (table)
+        FcPurgeRemoved(m_archive, file.base, *table);
     return FcStep::DONE;
 }

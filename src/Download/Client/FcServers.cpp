@@ -14,14 +14,7 @@ constexpr uint32_t SERVER_REST_MS = 10000;
 constexpr uint32_t QUICK_MS = 200;     // nobody waits for a server that is quicker still
 constexpr uint32_t PATIENCE_MS = 3000;
 // Until one whose line was lost was tried again.
-constexpr uint32_t SOUNDER_PATIENCE_MS = SERVER_REST_MS + PATIENCE_MS, STRANGE_PATIENCE_MS = 30000;
-
-// The least is the soundest. To be strange is a little worse than to have lost one line, but better than to send nothing of
-// use: the client may go by an older version, which only a bad server still has.
-std::pair<uint32_t, bool> Soundness(const FcServer& server)
-{
-    return {server.failures + server.isStrange, server.isStrange};
-}
+constexpr uint32_t SOUNDER_PATIENCE_MS = SERVER_REST_MS + PATIENCE_MS;
 
 // Spans may be longer than half of what the clock counts, when one server has done for weeks.
 uint32_t Since(TimeMs then, TimeMs now)
@@ -101,22 +94,20 @@ bool FcServers::IsSettled(uint32_t group, TimeMs now) const
     return announced >= std::min(all, 1u) || announced + late >= std::min(all, 2u);
 }
 
-// One that sends nothing of use would else be taken again and again, as long as it is the quickest. A strange one would
-// have the player start the game anew, so others get the time to come back after their line was lost.
+// One that sends nothing of use would else be taken again and again, as long as it is the quickest.
 bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
 {
-    const bool isEarly = Since(best.lastTried, now) < (best.isStrange ? STRANGE_PATIENCE_MS : SOUNDER_PATIENCE_MS);
+    const bool isEarly = Since(best.lastTried, now) < SOUNDER_PATIENCE_MS;
     const auto isWorthIt = [&](const auto& server)
-    { return Soundness(*server) < Soundness(best) && (isEarly || server->state == FcServerState::CONNECTED); };
+    { return server->failures < best.failures && (isEarly || server->state == FcServerState::CONNECTED); };
     const auto mayComeBack = [&](const Removed& server)
-    { return std::pair(server.failures, false) < Soundness(best) && Since(server.since, now) < SOUNDER_PATIENCE_MS; };
+    { return server.failures < best.failures && Since(server.since, now) < SOUNDER_PATIENCE_MS; };
     return std::ranges::any_of(m_servers, isWorthIt) || std::ranges::any_of(m_removed, mayComeBack);
 }
 
 FcServer* FcServers::Best(TimeMs now) const
 {
-    const auto rank = [](const FcServer& server)
-    { return std::tuple(Soundness(server), server.latency, server.group); };
+    const auto rank = [](const FcServer& server) { return std::tuple(server.failures, server.latency, server.group); };
     FcServer* best = nullptr;
     for (const auto& server : m_servers)
         if (server->state == FcServerState::ANNOUNCED && (!best || rank(*server) < rank(*best)))
@@ -131,14 +122,13 @@ FcServer* FcServers::Best(TimeMs now) const
     return best;
 }
 
-// Also after those that are strange.
 bool FcServers::PutLast(FcServer& server) const
 {
     bool hasOther = false;
     for (const auto& other : m_servers)
         if (other.get() != &server)
         {
-            server.failures = std::max(server.failures, other->failures + 2);
+            server.failures = std::max(server.failures, other->failures + 1);
             hasOther = true;
         }
     return hasOther;

@@ -36,7 +36,6 @@ struct FcServer
     uint32_t group = 0;
     FcServerState state = FcServerState::IDLE;
     bool changesPort = false;     // before it is tried again: it did not announce itself
-    bool isStrange = false;       // announced another version than the client goes by
     uint32_t connectId = 0;
     W9xSocketRec* socket = nullptr;
     uint32_t latency = 0;      // from the connect to the announcement, in ms
@@ -71,8 +70,7 @@ public:
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 
-    // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others. One
-    // that is strange comes after one that has lost its line.
+    // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
     // Lets the server come after all others from now on. False when there are none.

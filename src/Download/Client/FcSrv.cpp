@@ -196,12 +196,13 @@ bool OnServerInfo(FcServer& server, const FcServerInfoMsg& info)
         !FcIsServed({FileId{server.table}, FC_FILE_DEPENDENCIES}))
         return false;
     server.value = info.unused;
-    server.isStrange = FcIsStrange({FileId{server.program}, FileId{server.table}});
     if (server.state == FcServerState::CONNECTED)
     {
         server.latency = ExeTimeGetMs() - server.lastTried;
         server.state = FcServerState::ANNOUNCED;
     }
+    if (!FcIsOfUse({FileId{server.program}, FileId{server.table}}))
+        return false;
     FcSrvSelectServer();
     return true;
 }
@@ -385,7 +386,6 @@ void Connect(FcServer& server)
     if (std::exchange(server.changesPort, false))
         ExeAddrSetPort(ExeAddrGetPort(server.address) == WEB_PORT ? GAME_PORT : WEB_PORT, &server.address);
     server.state = FcServerState::CONNECTING;
-    server.isStrange = false;
     SocketConnect(&server.connectId, server.address, FcSrvSocketNotify, reinterpret_cast<uintptr_t>(&server), &PREAMBLE,
                   sizeof(PREAMBLE), SOCKET_BUFFER, SOCKET_BUFFER);
 }

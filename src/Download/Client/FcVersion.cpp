@@ -67,6 +67,11 @@ bool FcIsCurrent(ExeArchiveFile* archive, const FcFile& file)
            ExeFileStreamExists(archive, file.version, 0);
 }
 
+FileId FcFindCurrent(ExeArchiveFile* archive, FileId base)
+{
+    return FindIds(archive, base).largest;
+}
+
 FileId FcFindReference(ExeArchiveFile* archive, const FcFile& file)
 {
     for (;;)
@@ -97,7 +102,8 @@ bool FcPlace(ExeArchiveFile* archive, const FcFile& file)
 {
     const FileId made = FcMakingId(file.version);
     const ExeFileOneCommit together(archive);
-    FcDropContent(archive, FcBackupId(file.base));
+    if (!FcIsTable(file.base))     // which tells what has to go
+        FcDropContent(archive, FcBackupId(file.base));
     if (!ExeFileLink(archive, file.version, made) || !ExeFileLink(archive, file.base, made))
         return false;
     return ExeFileDelete(archive, made);
@@ -112,6 +118,18 @@ void FcPutAway(ExeArchiveFile* archive, FileId base)
     Demote(archive, ids.smallest);
     if (ids.largest != ids.smallest && !IsBackup(ids.largest))
         Demote(archive, ids.largest);
+}
+
+void FcTakeBack(ExeArchiveFile* archive, FileId base)
+{
+    if (FindIds(archive, base))
+        return;
+    const ExeFileOneCommit together(archive);
+    while (const IdRange ids = FindIds(archive, FcBackupId(base)))
+    {
+        ExeFileLink(archive, WithoutMark(ids.largest), ids.largest);
+        ExeFileDelete(archive, ids.largest);
+    }
 }
 
 void FcDropContent(ExeArchiveFile* archive, FileId file)
@@ -165,11 +183,18 @@ void FcPurgeStale(ExeArchiveFile* archive, const FcDepTable& table)
     }
 }
 
-void FcPurgeRemoved(ExeArchiveFile* archive, const FcDepTable& older, const FcDepTable& newer)
+void FcPurgeRemoved(HArchive archive, FileId base, const FcDepTable& current)
 {
-    const ExeFileOneCommit together(archive);
-    for (const FcFile& file : older.Files())
-        if (!newer.Find(file.base))
-            for (const FileId id : {file.base, file.version, FcBackupId(file.base), FcBackupId(file.version)})
-                ExeFileDelete(archive, id);
+    const FileId putAway = FcBackupId(base);
+    const FileContent old{Owned<HFile>(FileOpenArchiveEntry(archive, putAway, 0, FILE_ACCESS_READ))};
+    FcDepError error;
+    const std::unique_ptr<FcDepTable> older = old ? FcDepTable::Load(old.Bytes(), error) : nullptr;
+    ExeArchiveFile* const backend = FileGetBackend(archive);
+    const ExeFileOneCommit together(backend);
+    if (older)
+        for (const FcFile& file : older->Files())
+            if (!current.Find(file.base))
+                for (const FileId id : {file.base, file.version, FcBackupId(file.base), FcBackupId(file.version)})
+                    ExeFileDelete(backend, id);
+    FcDropContent(backend, putAway);
 }

@@ -359,6 +359,8 @@ public:
     {
         constexpr uint32_t ROUND_MS = 10;
         DnTrackStart(false, false);
+        if (m_options.fetchesAnew)
+            FcForgetTable();
         while (m_phase != Phase::ENDED)
         {
             FcArchiveProcess();
@@ -413,20 +415,17 @@ private:
         case Phase::SERVER:
             servers = FcGetServerStatus().state;
             if (servers == FcState::DONE)
-                OnServer(FcGetServerStatus().version);
+                OnServer();
             break;
         case Phase::PROGRAM:
         case Phase::CONTENT:
             servers = FcGetRequestStatus(m_request);
-            if (servers != FcState::DONE)
-            {
-                if (FcIsOutdated())
-                    BeginAnew();
-                break;
-            }
-            if (m_phase == Phase::CONTENT)
+            if (m_phase == Phase::PROGRAM && servers == FcState::DONE)
+                m_phase = Phase::HAND_OVER;
+            else if (FcIsOutdated() || FindNewerProgram() != m_program)
+                BeginAnew();
+            else if (servers == FcState::DONE)
                 return End(!m_options.fetchesAll);
-            m_phase = Phase::HAND_OVER;
             break;
         case Phase::HAND_OVER:
             if (!s_state.window || s_state.window->IsReady())
@@ -521,18 +520,23 @@ private:
         return progress.itemsCreated - progress.itemsDone;
     }
 
-    void OnServer(FileId program)
+    // An older one was signed as well, but has faults that were mended since: any server could bring them back.
+    static FileId FindNewerProgram()
     {
-        // An older one was signed as well, but has faults that were mended since: any server could bring them back.
-        const bool isNewer = program > DN_PROGRAM_VERSION;
-        if (isNewer && CptHasProgramKey())
+        const FileId program = FcGetServerStatus().version;
+        return program > DN_PROGRAM_VERSION && CptHasProgramKey() ? program : FILE_ID_NONE;
+    }
+
+    void OnServer()
+    {
+        m_program = FindNewerProgram();
+        if (m_program != FILE_ID_NONE)
         {
-            m_program = program;
             m_request = FcRequestExecutable();
             m_phase = Phase::PROGRAM;
             return;
         }
-        if (isNewer)
+        if (const FileId program = FcGetServerStatus().version; program > DN_PROGRAM_VERSION)
             LogPrint(LOG_FAILURE, "There is a newer version of the program (%u), but no key to check it by",
                      IdNumber(program));
         if (m_options.isOtherCopy)
