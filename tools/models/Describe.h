@@ -27,7 +27,7 @@
 //     melt   WIDTH                 all pieces behind this line flow into one another; 0: each stands for itself
 //     tube   COLOR SIDES BONES X,Y,Z RADIUS[,FRONT[,BACK]] ...     rings, which follow up to four bones: hips+chest
 //     skirt  ...                   the same, but one can look into it at its last ring
-//     leaf   COLOR BONES X,Y,Z HALFWIDTH ...     flat, from its root to its tip
+//     leaf   COLOR BONES X,Y,Z HALFWIDTH ...     flat, from its root to its tip; seen from both sides
 //     sheet  COLOR COLUMNS BONES X,Y,Z HALFWIDTH,BULGE ...     cloth that is held by its first ring, and swings
 //     ball   COLOR BONE X,Y,Z RX,RY,RZ
 //     box    COLOR BONE X,Y,Z RX,RY,RZ [TAPER]     half its size; the top is that much smaller

@@ -106,7 +106,8 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     const Vec2 toTexture = {1 / size, 1 / size};
     if (hasBody)
     {
-        content.materials.push_back({0, model.isItem ? 1 : -1, model.isItem, model.sways});
+        const bool hasLeaves = std::ranges::count(model.body.pieces, Form::LEAF, &Piece::form) != 0;
+        content.materials.push_back({0, model.isItem ? 1 : -1, model.isItem, hasLeaves});     // which have no inside
         content.meshes = {{&shape.mesh, ownMaterial, 0, {}, toTexture}};
     }
     for (uint32_t group = 1; group <= shape.groups.size(); ++group)
