@@ -42,6 +42,7 @@ struct Patch
     float width = 0, height = 0;             // in units
     uint32_t x = 0, y = 0, w = 0, h = 0;     // in the picture
     int twin = -1;                           // of a mirrored one: how many patches before it its picture stands
+    bool turnsOutward = false;               // the way from a corner down, and then to the right
 
     const Corner& At(size_t row, size_t column) const { return corners[row * columns + column]; }
     Corner Between(float row, float column) const
@@ -56,6 +57,19 @@ struct Patch
             return above + (below - above) * down;
         };
         return {mix(&Corner::position), Unit(mix(&Corner::normal)), mix(&Corner::light), mix(&Corner::along)};
+    }
+    // For all of it, and before it melts: where pieces meet, some of it folds, and normals mislead.
+    void FindTurn()
+    {
+        float outward = 0;
+        for (size_t r = 0; r + 1 < rows; ++r)
+            for (size_t c = 0; c + 1 < columns; ++c)
+            {
+                const Corner& corner = At(r, c);
+                outward += Vec3Dot(corner.normal, Vec3Cross(At(r + 1, c).position - corner.position,
+                                                            At(r, c + 1).position - corner.position));
+            }
+        turnsOutward = outward > 0;
     }
     void Measure()
     {
@@ -308,6 +322,7 @@ std::vector<Patch> MakePatches(const Part& part, const Body& body, float detail)
     for (Patch& patch : patches)
     {
         const Piece& piece = *patch.piece;
+        patch.FindTurn();
         for (Corner& corner : patch.corners)
         {
             const Vec3 place = corner.position;
@@ -644,13 +659,13 @@ Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
         mesh.ranges.push_back({bones, static_cast<uint16_t>(places.size())});
     }
 
-    const auto addTriangle = [&mesh](uint32_t a, uint32_t b, uint32_t c)
+    const auto addTriangle = [&mesh](const Patch& patch, uint32_t a, uint32_t b, uint32_t c)
     {
         const auto& v = mesh.vertices;
         const Vec3 face = Vec3Cross(v[b].position - v[a].position, v[c].position - v[a].position);
         if (Vec3LengthSquared(face) < 1e-6f)
             return;
-        if (Vec3Dot(face, v[a].normal + v[b].normal + v[c].normal) > 0)     // seen from outside, with z turned round
+        if (patch.turnsOutward)     // seen from outside, with z turned round
             std::swap(b, c);
         for (const uint32_t index : {a, b, c})
             mesh.indices.push_back(static_cast<uint16_t>(index));
@@ -660,8 +675,8 @@ Mesh MakeMesh(const std::vector<const Patch*>& patches, const auto& uvOf)
         const auto number = [&](size_t down, size_t right) {
             return numbers[{square.patch, square.row + down, square.column + right}];
         };
-        addTriangle(number(0, 0), number(1, 0), number(0, 1));
-        addTriangle(number(0, 1), number(1, 0), number(1, 1));
+        addTriangle(*square.patch, number(0, 0), number(1, 0), number(0, 1));
+        addTriangle(*square.patch, number(0, 1), number(1, 0), number(1, 1));
     }
     return mesh;
 }
