@@ -195,6 +195,11 @@ TEST(PathBuild, RefusesWhatIsNoGround)
         plane.AddPoint(c.point.x, c.point.y);
         EXPECT_EQ(!WritePaths(std::span(&plane, 1)).empty(), c.isGood) << c.what;
     }
+
+    PathPlane endless;
+    endless.AddRectangle(0, 0, 2e6, 100);
+    endless.AddPoint(50, 50);
+    EXPECT_TRUE(WritePaths(std::span(&endless, 1)).empty()) << "larger than any map";
 }
 
 TEST(PathBuild, RefusesThousandsOfWallsThatAllCrossEachOther)

@@ -7,6 +7,7 @@
 
 constexpr uint32_t PATH_MAGIC = 0xEEFE704C;
 constexpr uint32_t PATH_VERSION = 12;
+constexpr float PATH_FARTHEST = 1 << 20;     // no map reaches so far
 
 enum PathChunkId : uint8_t
 {

@@ -6,7 +6,6 @@
 namespace
 {
 constexpr MsMode MODE = MsMode::BLOATED;
-constexpr float FARTHEST = 1 << 20;         // no map reaches so far
 constexpr uint32_t MOST_MAPS = 1 << 16;     // portals name them by 16 bits
 
 // Four words of a record, compared at once.
@@ -141,7 +140,7 @@ private:
         // where their order counts, and none of it holds for what isn't a number.
         const Words mostNeighbour = Words{} + static_cast<uint32_t>(stored.trapezoids.size());
         const Words noSign = Words{} + 0x7FFFFFFF;
-        const Floats farthest = Floats{} + FARTHEST;
+        const Floats farthest = Floats{} + PATH_FARTHEST;
         Mask isGood = Mask{} - 1;
         const Halves mostPortal =
             Halves{} + static_cast<uint16_t>(std::min<size_t>(stored.portals.size(), PATH_NO_PORTAL));
@@ -230,10 +229,10 @@ private:
         return std::span(m_set.references).subspan(first);
     }
 
-    // As those along a door follow each other. So each begins and ends below all before it, but for the margin.
+    // As those along a door follow each other. Where walls nearly meet on it, flat ones may be out of order, within the margin.
     static bool LiesBelow(const PathTrapezoid& trapezoid, const PathTrapezoid& above)
     {
-        return trapezoid.y[PATH_TOP] <= std::min(above.y[PATH_TOP], above.y[PATH_BOTTOM] + PATH_DOOR_MARGIN);
+        return trapezoid.y[PATH_TOP] <= above.y[PATH_BOTTOM] + PATH_DOOR_MARGIN;
     }
 
     void ReadPortals(const StoredMap& stored, std::span<const uint32_t> references)
@@ -274,7 +273,7 @@ private:
 
     PathMapSet& m_set;
     uint32_t m_trapezoidCount = 0;            // so far
-    std::vector<uint32_t> m_sorted;           // from where on each reference of the map lies below those before it
+    std::vector<uint32_t> m_sorted;           // from where on each reference of the map lies below the one before it
     std::map<uint64_t, uint32_t> m_doors;     // the first of each side
     bool m_isGood = true;
 };

@@ -43,9 +43,9 @@ PathTrapezoid Store(const PathBuildTrapezoid& trapezoid)
 
 bool IsBounded(const PathBuildTrapezoid& trapezoid)
 {
-    return std::ranges::all_of(
-        trapezoid.ends, [](const PathBuildTrapezoid::End& end)
-        { return std::isfinite(end.vertex.y) && std::isfinite(end.x[PATH_LEFT]) && std::isfinite(end.x[PATH_RIGHT]); });
+    const auto isNear = [](double place) { return std::abs(place) <= PATH_FARTHEST; };
+    return std::ranges::all_of(trapezoid.ends, [&](const PathBuildTrapezoid::End& end)
+                               { return isNear(end.vertex.y) && std::ranges::all_of(end.x, isNear); });
 }
 
 template <typename Record>
