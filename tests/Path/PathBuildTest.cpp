@@ -294,6 +294,33 @@ TEST(PathBuild, DoorsAreOpenWhereBothSidesHaveThem)
     }
 }
 
+TEST(PathBuild, WallsMayNearlyMeetOnADoor)
+{
+    struct Wall
+    {
+        double onDoor, beyond;     // the heights of its ends
+    };
+    const std::vector<Wall> cases[] = {{{50.008, 40}, {50.001, 60}, {50.007, 80}},
+                                       {{50.001, 40}, {50.008, 20}, {50.005, 20}, {50.002, 40}}};
+    for (const std::vector<Wall>& walls : cases)
+    {
+        SCOPED_TRACE(walls.size());
+        PathPlane room;
+        room.AddRectangle(0, 0, 200, 100);
+        room.AddWall({100, 0}, {100, 20});
+        room.AddDoor({100, 20}, {100, 80}, 1, 0);
+        room.AddWall({100, 80}, {100, 100});
+        for (const Wall& wall : walls)
+            room.AddWall({100, wall.onDoor}, {150, wall.beyond});
+        room.AddPoint(10, 10);
+        room.AddPoint(190, 10);
+        Ground ground(room);
+        ASSERT_TRUE(ground.paths);
+        for (const float y : {30.0f, 70.0f})
+            EXPECT_NEAR(ground.Go({50, y}, {1, 0}, 60, PathTraceMode::STOP).back().x, 110, 0.1) << y;
+    }
+}
+
 // Clients and servers compare checksums of what they have built: no compiler, no setting and no machine may matter. Whoever
 // changes these numbers sends every map out anew.
 TEST(PathBuild, MakesTheSameBytesEverywhere)

@@ -134,9 +134,23 @@ PathBuildTrapezoid& PathBuild::Create()
 // Its leaf stays: it may have become another node.
 void PathBuild::Free(PathBuildTrapezoid& trapezoid)
 {
-    m_trapezoids.Remove(trapezoid);
-    m_trapezoidPool.Delete(&trapezoid);
+    m_freed.Append(trapezoid);
     --m_trapezoidCount;
+}
+
+// False when a neighbour still leads to one: where walls nearly meet, three may lie behind an edge, which knows only two.
+bool PathBuild::DeleteFreed()
+{
+    for (PathBuildTrapezoid& trapezoid : m_freed)
+        for (PathBuildTrapezoid::End& end : trapezoid.ends)
+            std::ranges::fill(end.neighbours, nullptr);
+    for (PathBuildTrapezoid& trapezoid : m_freed)
+    {
+        if (trapezoid.linked)
+            return false;
+        m_trapezoidPool.Delete(&trapezoid);
+    }
+    return true;
 }
 
 void PathBuild::FindSides(PathBuildTrapezoid& trapezoid) const
@@ -258,10 +272,10 @@ bool PathBuild::AddPiece(const PathBuildSegment& wall)
         return false;
     if (last->ends[PATH_BOTTOM].vertex != piece.lower)
         last = SplitAt(piece.lower, *last)[PATH_TOP];
-    if (!CutThrough(*last))
+    if (!DeleteFreed() || !CutThrough(*last))
         return false;
     MergeAndReplace(wall);
-    return true;
+    return DeleteFreed();
 }
 
 // The trapezoid in which a piece begins, or ends.
@@ -293,7 +307,7 @@ PathBuildTrapezoid* PathBuild::Next(const PathBuildTrapezoid& from, const PathBu
                (trapezoid.pieces[PATH_RIGHT] == PATH_NO_PIECE ||
                 m_pieces[trapezoid.pieces[PATH_RIGHT]].Side(piece.upper) <= 0);
     };
-    const std::span<PathBuildTrapezoid* const> neighbours = from.ends[way].neighbours;
+    const std::span<const PathBuildLink> neighbours = from.ends[way].neighbours;
     for (const PathEnd end : {Opposite(way), way})
         for (PathBuildTrapezoid* neighbour : neighbours)
             if (neighbour && Crosses(piece, *neighbour, end))
@@ -404,7 +418,7 @@ bool PathBuild::LinkEnd(const Cut& cut, PathEnd way)
         back[1] = left ? right : nullptr;
     }
     else if (back[0] == cut.old)
-        back[0] = left ? left : std::exchange(back[1], nullptr);
+        back[0] = left ? PathBuildLink(left) : std::exchange(back[1], nullptr);
     else if (back[1] == cut.old)
         back[1] = right;
     else

@@ -146,6 +146,29 @@ private:
 constexpr uint32_t PATH_NO_PIECE = 0xFFFFFFFF;
 
 struct PathBuildNode;
+struct PathBuildTrapezoid;
+
+// Leads to a trapezoid, which counts what leads to it.
+class PathBuildLink
+{
+public:
+    PathBuildLink(PathBuildTrapezoid* to = nullptr) : m_to(to) { Count(1); }
+    PathBuildLink(const PathBuildLink& other) : PathBuildLink(other.m_to) {}
+    ~PathBuildLink() { Count(-1); }
+    PathBuildLink& operator=(PathBuildLink other)
+    {
+        std::swap(m_to, other.m_to);
+        return *this;
+    }
+
+    operator PathBuildTrapezoid*() const { return m_to; }
+    PathBuildTrapezoid* operator->() const { return m_to; }
+
+private:
+    void Count(int change);
+
+    PathBuildTrapezoid* m_to;
+};
 
 struct PathBuildTrapezoid
 {
@@ -153,7 +176,7 @@ struct PathBuildTrapezoid
     {
         PathVertex vertex;                          // at its height
         double x[2] = {};                           // of both sides there
-        PathBuildTrapezoid* neighbours[2] = {};     // behind it, the left one first; a single one comes first, too
+        PathBuildLink neighbours[2];                // behind it, the left one first; a single one comes first, too
 
         void Replace(const PathBuildTrapezoid* old, PathBuildTrapezoid* with);     // which may be null
     };
@@ -162,6 +185,7 @@ struct PathBuildTrapezoid
     uint32_t pieces[2] = {PATH_NO_PIECE, PATH_NO_PIECE};     // the walls on both sides; none: it is open there
     uint16_t portals[2] = {PATH_NO_PORTAL, PATH_NO_PORTAL};
     bool isReached = false;     // from the points of the plane
+    int linked = 0;             // so many links lead to it
     uint32_t index = 0;         // in the path map that is written
     PathBuildNode* leaf = nullptr;
     ListLink link;
@@ -169,6 +193,12 @@ struct PathBuildTrapezoid
     double Top() const { return ends[PATH_TOP].vertex.y; }
     double Bottom() const { return ends[PATH_BOTTOM].vertex.y; }
 };
+
+inline void PathBuildLink::Count(int change)
+{
+    if (m_to)
+        m_to->linked += change;
+}
 
 // What finds the trapezoid of a point. Several nodes may share one below them.
 struct PathBuildNode
@@ -270,6 +300,7 @@ private:
     std::array<PathBuildTrapezoid*, 2> SplitAt(const PathVertex& point, PathBuildTrapezoid& old);     // by PathEnd
     PathBuildTrapezoid& Create();
     void Free(PathBuildTrapezoid& trapezoid);
+    bool DeleteFreed();
     void FindSides(PathBuildTrapezoid& trapezoid) const;
     uint32_t AddVertex(const PathVertex& vertex);     // answers its index
 
@@ -312,6 +343,7 @@ private:
     PathBuildNode* m_root = nullptr;
     uint32_t m_visit = 0;               // of the newest walk over the nodes
     PathTrapezoidList m_trapezoids;     // as they were made
+    PathTrapezoidList m_freed;          // what comes next may still look at them
     size_t m_trapezoidCount = 0;
     std::vector<PathBuildSegment> m_pieces;
     std::vector<Cut> m_chain;     // what the newest piece cuts, from below

@@ -16,6 +16,8 @@ bool PathBuild::MakePortals(uint16_t plane, std::span<const PathPortalSource> po
                 trapezoid.portals[side] = m_pieces[piece].portal;
     if (plane != 0)
         CutToLinks(links);
+    if (!DeleteFreed())
+        return false;
 
     for (PathBuildTrapezoid& trapezoid : m_trapezoids)
         for (const PathSide side : {PATH_LEFT, PATH_RIGHT})

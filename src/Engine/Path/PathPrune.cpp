@@ -35,8 +35,8 @@ Passage FindPassage(const PathBuildTrapezoid& flat)
 bool PathBuild::Prune(std::span<const PathBuildPoint> points)
 {
     while (RemoveFlat())
-    {
-    }
+        if (!DeleteFreed())
+            return false;
 
     std::vector<PathBuildTrapezoid*> open;
     const auto reach = [&](PathBuildTrapezoid* trapezoid)
@@ -58,7 +58,7 @@ bool PathBuild::Prune(std::span<const PathBuildPoint> points)
     for (PathBuildTrapezoid& trapezoid : m_trapezoids)
         if (!trapezoid.isReached)
             Free(trapezoid);
-    return m_root->isUseful;
+    return DeleteFreed() && m_root->isUseful;
 }
 
 bool PathBuild::IsFlat(const PathBuildTrapezoid& trapezoid) const
