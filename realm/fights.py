@@ -11,7 +11,7 @@ import random
 from deeds import LASTS, SPELLS, scale
 from mastery import BEARING, PERFECT_PITCH, QUICK_HANDS, STEADFASTNESS, SWORN_DUTY, gained_energy, less, longer
 from motion import distance
-from words import AgentEventKind as Event, AgentTag, AttackResult, ItemType, SkillType, SoundType
+from words import AgentEventKind as Event, AgentTag, AttackResult, ItemType, SkillType, SoundType, SpawnKind
 
 FLIGHT = 1000                   # how far something flies in a second
 MOST_ARMOR = 0.8                # of the part that it keeps off
@@ -33,6 +33,7 @@ EACH_LEVEL, FEEBLEST = 0.04, 0.3        # parts of a blow: what a level more or 
 BOLT = 2                        # an effect
 POINTED = ItemType.LONGBOW, ItemType.JAVELIN            # what these send; that of others is magic
 SPIRIT, SPIRIT_HEALTH = 420120, 20      # a model, and points for each level
+BEAR, SHAKES = 420110, (4.0, 0.3)       # a model; how much the ground shakes at a heavy blow, and for how many seconds
 REMOVED = {'ailment': (SkillType.ATTACK, SkillType.SNARE), 'curse': (SkillType.CURSE,),
            'blessing': (SkillType.BLESSING, SkillType.WEAPON_CHARM, SkillType.REFRAIN)}
 
@@ -207,7 +208,8 @@ class Fights:
             aimed = agent.total('aim') if agent.weapon and agent.weapon.kind.type in POINTED else 0
             points = max(blow + agent.total('might') + aimed + more - victim.total('guard'), 1)
             is_double = random.random() < longer(agent, QUICK_HANDS) - 1
-            return [message for _ in range(1 + is_double) for message in self.wound(agent, victim, points, skill)] + and_then()
+            shakes = [('CameraShakeFromAgent', *SHAKES, victim.id)] if self.is_heavy(agent, skill) else []
+            return [message for _ in range(1 + is_double) for message in self.wound(agent, victim, points, skill)] + shakes + and_then()
 
         done = 'AgentEvent', Event.SKILL_BLOW_LANDS if skill else Event.BLOW_LANDS, agent.id, 0
         if agent.shot:
@@ -216,6 +218,12 @@ class Fights:
         else:
             swept = self.find_swept(agent, victim) if agent.weapon and agent.weapon.kind.type == ItemType.GLAIVE else []
             self.tell(done, *find_outcome(), *(message for other in swept for message in find_outcome(other, None, 0, list)))
+
+    def is_heavy(self, agent, skill):
+        """The blow of a wild bear, and what one has learnt to do with a maul."""
+        if agent.weapon:
+            return bool(skill) and agent.weapon.kind.type == ItemType.MAUL
+        return not agent.player and agent.spawn_value & SpawnKind.NPC and self.describe_kind(agent)[0] == BEAR
 
     def block(self, agent, victim):
         """Each posture has a chance of its own."""

@@ -300,7 +300,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
 
     def list_files(self):
         """The map, what the windows show, who lives there, and the icons of the skills that it and heroes have."""
-        files = {look[2] for look in self.place.definitions + self.place.chests}
+        files = {look[2] for look in self.place.definitions + self.place.things}
         character = self.ticket.character
         bars = character.skills, *character.hero_bars.values(), *(hero.skills for hero in self.realm.world.heroes.values())
         files.update(GAME_FILES, (FIRST_ICON + skill for skills in bars for skill in skills))
@@ -458,6 +458,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         """Whoever has a key finds something in an empty one, too."""
         expect(chest and chest.kind == AgentType.GADGET, 'no chest stands there')
         if not await self.go_to(chest, ARM):
+            return
+        if chest.says:          # it is a sign
+            self.read_sign(chest)
             return
         needs_key = key and self.place.clock < chest.filled_at
         reward = chest.gold * (1 if needs_key else week.factor(week.TREASURES))     # keys would bring twice what they cost

@@ -1,5 +1,6 @@
 """Heroes, henchmen and pets: they follow whoever they belong to, and fight as they are told."""
 
+import asyncio
 import math
 from dataclasses import replace
 
@@ -26,6 +27,7 @@ STEPS = 4000                            # milliseconds, at least, between two st
 BESIDE, BEHIND = 90.0, 50.0             # where they walk: to both sides by turns, each pair further back
 ALL = len(read_table('Hero'))           # in place of a hero's number
 PET_LEVEL = 5                           # at least
+MASKED, MASK_LASTS = (2, 0), 60         # how strongly and how the picture changes meanwhile; seconds
 PETS = {'wolf': 420100, 'bear': 420110, 'stormling': 420120}
 
 
@@ -49,7 +51,8 @@ class Ally(Player):
         return super().live()
 
     def choose(self):
-        """Whom it fights next: first of all whom it was told to. Who guards the player helps against any foe that fights."""
+        """Whom it fights next: first of all whom it was told to. Who guards the player helps against any foe that fights, and the
+        party against those who attack it; in a match the whole team."""
         if self.target and (self.target.is_dead or self.target.id not in self.place.agents):
             self.owner.choose_target(self, None)
         if self.target:
@@ -57,8 +60,9 @@ class Ally(Player):
         shared = self.owner.life.victim
         if self.mode == FIGHTS:
             return shared if shared and self.pursues_to(shared.at) else self.place.near(self.agent.at, SIGHT, self.can_fight)
-        guarded = self.owner.agent, *(ally.agent for ally in self.owner.find_allies())
-        attackers = (life.agent for life in self.place.lives if life.victim and (life.victim in guarded or life.agent is shared))
+        party, is_match = self.owner.agent.company, bool(self.place.match)
+        attackers = (life.agent for life in self.place.lives if life.victim and
+                     (life.victim in party or is_match and self.agent.helps(life.victim) or life.agent is shared))
         return next(filter(self.can_fight, attackers), None) if self.mode == GUARDS else None
 
     def fight(self):
@@ -130,6 +134,7 @@ class Ally(Player):
 
 class Heroes(Combat, Looks):
     common_flag = None          # for all heroes and henchmen
+    unmasks = None              # what gives the player's own shape back
 
     def __init__(self, *arguments):
         super().__init__(*arguments)
@@ -431,6 +436,23 @@ class Heroes(Combat, Looks):
                 self.complete(QUESTS[hero.joins_after])
                 self.show_tasks_left()
         return f'{", ".join(map(self.add, numbers)) or "nobody"} comes along'
+
+    @command('shape')
+    def change_shape(self, kind='wolf'):
+        """wolf, bear or stormling, which you are for a minute"""
+        expect(kind in PETS, f'there is no shape {kind}; there are: {", ".join(PETS)}')
+        if self.unmasks:
+            self.unmasks.cancel()
+        self.place.transform(self.agent, PETS[kind])
+        self.send('ScreenEffect', *MASKED)
+        self.unmasks = asyncio.get_running_loop().call_later(MASK_LASTS, self.take_off_mask)
+        return f'{self.name} is a {kind}'
+
+    def take_off_mask(self):
+        """Whoever has gone meanwhile came to the next map without it."""
+        if self.find(self.agent.id) is self.agent:
+            self.place.transform(self.agent)
+            self.send('ScreenEffect', 0, 0)
 
     @command('pet')
     def call_pet(self, kind='wolf'):

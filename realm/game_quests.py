@@ -182,6 +182,11 @@ class Quests(Person):
         self.speaker, self.offered = other, [number for _, _, number in choices]
         return True
 
+    def read_sign(self, sign):
+        self.offered = ()
+        self.send_text(coded.say(sign.says), 'GadgetDialogPiece')
+        self.send('GadgetDialogText', sign.id)
+
     @answers('DialogAnswer')
     async def choose_answer(self, answer):
         expect(answer in self.offered, f'nobody waits for the answer {answer}')

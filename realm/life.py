@@ -11,7 +11,7 @@ from motion import distance
 from place import ANIMAL, FOE, HENCHMAN, OWN_SIDE, PEACEFUL, Agent, count_health
 from texts import TEXT_THERE_YOU_ARE_AGAIN
 from use import REACH, Use, find_line
-from words import AgentType, ItemType, SkillTarget
+from words import AgentType, GadgetKindFlags, ItemType, SkillTarget
 
 SIGHT = 600                     # how far bad tempers see players
 NEARBY = 2500                   # so near are those who share what a creature leaves
@@ -462,6 +462,7 @@ WORDS = {
     'walker': ('name', 'model', 'points', 'level', 'says'),
     'keeper': ('name', 'model', 'at', 'level', 'faces', 'says', 'storage', 'trade', 'sells', 'wants', 'teaches'),
     'chest': ('name', 'model', 'at', 'gold'),
+    'sign': ('name', 'model', 'at', 'faces', 'says'),
     'item': ('kind', 'at'),
 }
 
@@ -499,6 +500,12 @@ def populate(place):
         chest = Agent(place, AgentType.GADGET, place.define_chest(entry['model'], entry['name']), entry['at'], entry['name'])
         chest.gold = entry.get('gold', 0)
         place.add(chest)
+    for entry in place.map.sign:
+        thing = place.define_thing(entry['model'], entry['name'], GadgetKindFlags.OPENS)
+        sign = Agent(place, AgentType.GADGET, thing, entry['at'], entry['name'])
+        sign.says = entry['says']
+        sign.motion.face(entry.get('faces', place.map.start))
+        place.add(sign)
     for entry in place.map.item:
         kind = KINDS[entry['kind']]
         if kind.type == ItemType.BUNDLE:        # it only changes its place

@@ -141,6 +141,7 @@ class Agent:
         self.opener = None                      # who has opened a chest last
         self.professions = self.ranks = None        # both of a hero, and those of its attributes
         self.skills = ()                # that can be captured from it
+        self.shape = 0                  # the kind of creature that it looks like for a while
         self.look = ()                  # of one who looks like a player: kinds of events, their targets and values
         self.gesture = ()               # that goes on: the messages that show it
         self.inventory = None           # of a character who owns something
@@ -384,7 +385,7 @@ class Place(Fights):
         self.ids, self.most_id, self.shots = count_round(lambda: self.agents), 0, itertools.count(1)
         self.numbers = count_round(self.find_numbers)
         self.agents, self.viewers = {}, []
-        self.definitions, self.chests = [], []      # messages that define them, by their index
+        self.definitions, self.things = [], []      # messages that define them, by their index
         self.kinds = {}                 # the index of each definition, by what it says
         self.lives = []                 # of what moves by itself
         self.match = None               # of an arena
@@ -398,7 +399,7 @@ class Place(Fights):
         """Shows somebody all that is here, and from then on whatever happens."""
         self.tick()
         connection.send('ClockBase', self.clock)
-        for message in self.definitions + self.chests:
+        for message in self.definitions + self.things:
             connection.send(*message)
         for prop, shut in self.gates.items():
             connection.send('PropGates', prop, shut, 0xFFFFFFFF)
@@ -493,7 +494,7 @@ class Place(Fights):
         """A kind of creature, once for all who are alike. Answers the value that its agents spawn with."""
         look = model, level, profession, flags
         if look not in self.kinds:
-            index = self.kinds[look] = len(self.definitions)
+            index = self.kinds[look] = len(self.definitions) + 1       # 0 would be one's own shape
             full_size = 100 << 24
             self.definitions.append(('NpcDefine', index, model, 0, full_size, 0, flags, profession, level, coded.plain('')))
             for viewer in self.viewers:
@@ -502,16 +503,19 @@ class Place(Fights):
 
     def describe_kind(self, agent):
         """Model, profession and level of a creature."""
-        _, _, model, *_, profession, level, _ = self.definitions[agent.spawn_value ^ SpawnKind.NPC]
+        _, _, model, *_, profession, level, _ = self.definitions[(agent.spawn_value ^ SpawnKind.NPC) - 1]
         return model, profession, level
 
-    def define_chest(self, model, name):
-        kind = len(self.chests)
-        flags, full_size = GadgetKindFlags.OPENS | GadgetKindFlags.TAKES_ITEMS, 100
-        self.chests.append(('GadgetDefine', kind, model, flags, full_size, coded.say(name)))
+    def define_thing(self, model, name, flags):
+        """A kind of what stands there and can be used."""
+        kind, full_size = len(self.things), 100
+        self.things.append(('GadgetDefine', kind, model, flags, full_size, coded.say(name)))
         for viewer in self.viewers:
-            viewer.send(*self.chests[-1])
+            viewer.send(*self.things[-1])
         return kind
+
+    def define_chest(self, model, name):
+        return self.define_thing(model, name, GadgetKindFlags.OPENS | GadgetKindFlags.TAKES_ITEMS)
 
     def add(self, agent):
         self.agents[agent.id] = agent
@@ -558,6 +562,8 @@ class Place(Fights):
                          for effect in agent.effects if effect.ends > self.clock]
         if agent.name and not player and agent.kind == AgentType.CHARACTER:
             messages.append(('AgentName', agent.id, coded.say(agent.name)))
+        if agent.shape:
+            messages.append(('AgentTransform', agent.id, agent.shape))
         return [*messages, *agent.gesture]
 
     @staticmethod
@@ -588,6 +594,11 @@ class Place(Fights):
         if sewn != agent.sewn:
             agent.sewn, agent.sewn_until = sewn, self.clock + SEWS
         self.tell(*self.clothes(agent))
+
+    def transform(self, agent, model=0):
+        """Into the shape of a creature, or back into its own."""
+        agent.shape = self.define(model) ^ SpawnKind.NPC if model else 0
+        self.tell(('AgentTransform', agent.id, agent.shape))
 
     def summon(self, user, model, name, level, health):
         """Somebody on the user's side, who is with the party."""

@@ -296,6 +296,7 @@ class Map:
     walker: tuple = ()
     keeper: tuple = ()
     chest: tuple = ()
+    sign: tuple = ()
     item: tuple = ()
     companion: tuple = ()            # players whom the realm plays, with what characters have
 

@@ -11,7 +11,7 @@ import coded
 import mastery
 from connection import Refused
 from deeds import find_skill
-from fights import SPARED, Effect, Spirit
+from fights import BEAR, SPARED, Effect, Spirit
 from game import LOADS
 from game_fights import Combat
 from game_quests import QUESTS
@@ -682,6 +682,16 @@ class Fights(PlaceTest):
                 self.place.strike(self.hero.agent, self.foe)
                 self.live(1)
                 self.assertEqual([message[3] for message in self.hero.told if message[0] == "ProjectileAwait"], [sound])
+
+    def test_the_ground_shakes_where_something_heavy_strikes(self):
+        bear = self.bring((0.0, 50.0))
+        bear.spawn_value = self.place.define(BEAR, 10)
+        for agent, skill, shakes in (self.foe, None, False), (bear, None, True), (self.hero.agent, None, False), (self.hero.agent, SLAM, True):
+            self.take_weapon(self.hero, SLAM)
+            victim = self.foe if agent is self.hero.agent else self.hero.agent
+            victim.health = 1.0
+            self.place.strike(agent, victim, skill and find_skill(skill))
+            self.assertEqual([agent for _, _, agent in self.friend.take("CameraShakeFromAgent")], [victim.id] * shakes)
 
     def test_chests_are_seen_and_heard_while_they_open(self):
         chest = Agent(self.place, AgentType.GADGET, self.place.define_chest(420480, "Chest"), (50.0, 0.0), "Chest")

@@ -1,17 +1,18 @@
 """Heroes, henchmen, mercenaries and pets."""
+import asyncio
 import itertools
 import math
 import unittest.mock
 from pathlib import Path
 from types import SimpleNamespace
 
-from players import PlayersTest, load_run, read     # it finds the realm, too
+from players import Client, PlayersTest, load_run, read     # it finds the realm, too
 from authentication import AuthenticationConnection
 from companion import Companion
 from connection import Refused, carry_out
 from deeds import find_skill
 from game_equipment import ITEMS
-from game_heroes import AVOIDS, FIGHTS, GUARDS
+from game_heroes import AVOIDS, FIGHTS, GUARDS, PETS
 from game_looks import FIRST_MERCENARY
 from game_quests import QUESTS
 from game_skills import SKILLS
@@ -334,6 +335,22 @@ class Heroes(PlayersTest):
                                         (edric.agent, None, True), (hero.agent, None, True)):
             life.victim, hero.life.victim = attacked, fought
             self.assertIs(ysolde.choose(), wolf if helps else None)
+        life.victim, self.friend.agent.most_health, hero.life.victim = self.friend.agent, 100, None
+        with unittest.mock.patch.object(self.place, "match", SimpleNamespace()):
+            self.assertIs(ysolde.choose(), wolf, "somebody of the same team")
+        hero.party.absorb(self.friend.party)
+        self.assertIs(ysolde.choose(), wolf, "somebody of the party")
+
+    async def test_another_shape_lasts_for_a_while(self):
+        """Also those who come later see it."""
+        hero = self.hero
+        with unittest.mock.patch("game_heroes.MASK_LASTS", 0.05):
+            hero.change_shape("wolf")
+            (_, shape), = self.friend.take("AgentTransform")
+            late = Client(self.realm, self.place, "Late")
+            self.assertEqual((late.take("AgentTransform"), late.take("NpcDefine")[shape - 1][:2]), ([(hero.agent.id, shape)], (shape, PETS["wolf"])))
+            await asyncio.sleep(0.1)
+        self.assertEqual((self.friend.take("AgentTransform"), hero.take("ScreenEffect")[-1]), ([(hero.agent.id, 0)], (0, 0)))
 
     async def test_who_avoids_fights_uses_one_skill_and_no_more(self):
         hero, wolf = self.hero, self.bring_wolf()

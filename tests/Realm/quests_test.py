@@ -14,7 +14,7 @@ from inventory import KINDS, Item
 from place import Agent
 from shared import TEXTS
 from texts import TEXT_YOU_SAID
-from words import AgentEventKind, AgentType, ItCliContainerKind, PointCounter
+from words import AgentEventKind, AgentType, GadgetKindFlags, ItCliContainerKind, PointCounter
 from world import Map
 
 
@@ -188,7 +188,8 @@ class Quests(PlayersTest):
         said = {words for quest in QUESTS.values() for words in (quest.offer, quest.taken, quest.done)}
         said |= {words for favour in FAVOURS for words in (favour.says, favour.answer)}
         names = {person["name"] for place in self.realm.world.maps.values()
-                 for person in (*place.walker, *place.keeper, *place.chest)}
+                 for person in (*place.walker, *place.keeper, *place.chest, *place.sign)}
+        said |= {sign["says"] for place in self.realm.world.maps.values() for sign in place.sign}
         things = {kind.name.capitalize() for kind in KINDS.values() if kind.book < 0 and not kind.called}
         self.assertEqual((said | names | things) - coded.KNOWN.keys(), set(), "data/texts/en.txt lacks it, in the part of the realm")
         self.assertEqual({name for quest in QUESTS.values() for name in (quest.giver, quest.ends_with)} - names, set(), "nobody is called so")
@@ -208,6 +209,14 @@ class Quests(PlayersTest):
             self.assertTrue(hero.is_talking)
             await end()
         self.assertFalse(hero.is_talking)
+
+    async def test_whoever_comes_to_a_sign_reads_it(self):
+        sign = Agent(self.place, AgentType.GADGET, self.place.define_thing(420278, "Signpost", GadgetKindFlags.OPENS), (0.0, 0.0), "Signpost")
+        sign.says = "Follow the lamps along the water. Nobody can miss a lighthouse."
+        self.place.add(sign)
+        await GameConnection.go_and_open(self.hero, sign)
+        (piece,), = self.hero.take("GadgetDialogPiece")
+        self.assertEqual((read(piece), self.hero.take("GadgetDialogText")), (sign.says, [(sign.id,)]))
 
     async def test_people_do_favours(self):
         """Each is a command that there is."""
