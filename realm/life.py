@@ -463,6 +463,7 @@ WORDS = {
     'keeper': ('name', 'model', 'at', 'level', 'faces', 'says', 'storage', 'trade', 'sells', 'wants', 'teaches'),
     'chest': ('name', 'model', 'at', 'gold'),
     'sign': ('name', 'model', 'at', 'faces', 'says'),
+    'banner': ('model', 'at', 'team', 'faces'),
     'item': ('kind', 'at'),
 }
 
@@ -506,6 +507,10 @@ def populate(place):
         sign.says = entry['says']
         sign.motion.face(entry.get('faces', place.map.start))
         place.add(sign)
+    for entry in place.map.banner:
+        banner = Agent(place, AgentType.GADGET, place.define_thing(entry['model'], '', 0), entry['at'])
+        banner.motion.face(entry.get('faces', place.map.start))
+        place.banners[place.add(banner).id] = entry['team']
     for entry in place.map.item:
         kind = KINDS[entry['kind']]
         if kind.type == ItemType.BUNDLE:        # it only changes its place

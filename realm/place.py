@@ -388,6 +388,7 @@ class Place(Fights):
         self.definitions, self.things = [], []      # messages that define them, by their index
         self.kinds = {}                 # the index of each definition, by what it says
         self.lives = []                 # of what moves by itself
+        self.banners = {}               # of an arena: their agents, and the team of each
         self.match = None               # of an arena
         self.gates = {}                 # which parts of a prop are shut, a bit for each
         self.shut = []                  # their outlines

@@ -297,6 +297,7 @@ class Map:
     keeper: tuple = ()
     chest: tuple = ()
     sign: tuple = ()
+    banner: tuple = ()
     item: tuple = ()
     companion: tuple = ()            # players whom the realm plays, with what characters have
 

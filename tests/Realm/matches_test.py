@@ -244,14 +244,16 @@ class Matches(PlayersTest):
     async def test_who_takes_part_hears_of_later_arrivals_once(self):
         arena = Place(Map(12, 1, companion=[{"team": 1, "at": (-9.0, 0.0)}, {"team": 2, "at": (9.0, 0.0)}]))
         self.addCleanup(lambda: arena.task.cancel())
-        arena.match = Match(arena)
+        arena.match, arena.banners = Match(arena), {77: 1, 78: 2}
         first = Client(self.realm, arena, "First")
         first.take_part()
         first.take("MatchPartyAdd")
+        self.assertEqual(first.take("GadgetParty"), [(77, 1)])
         late = Client(self.realm, arena, "Late")
         late.agent.tag = TEAMS[1]
         late.take_part()
         self.assertEqual(first.take("MatchPartyAdd"), [(late.party.id, 2, 0, 2, 7, "Late")])
+        self.assertEqual(first.take("GadgetParty"), [(78, 2)], "the banner of the other team is theirs")
         self.assertEqual(read("".join(text for text, in first.take("TextPiece"))), "Late joins the other team.")
         self.assertEqual(late.take("TextPiece"), [])
         third = Client(self.realm, arena, "Third")

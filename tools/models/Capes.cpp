@@ -133,6 +133,12 @@ Vec2 PlaceOnCape(const Vec3& position)
             std::clamp((SHOULDERS - position.z) * PIXELS_PER_UNIT, 1.0f, HEIGHT - 1.0f)};
 }
 
+Vec2 PlaceOnDrape(float across, float down)
+{
+    constexpr float INSET = 0.98f;     // the edge itself is clear
+    return {(BACK + (across * 2 - 1) * HALF_WIDTH * INSET) / WIDTH, (1 + down * (HEIGHT - 2)) / HEIGHT};
+}
+
 bool MakeCapes(const std::string& path, const Palette& palette, const Output& output)
 {
     int number = 0;

@@ -14,3 +14,6 @@ bool MakeCapes(const std::string& path, const Palette& palette, const Output& ou
 
 // Where the cape's picture shows a place of the back, as z goes from the shoulders to the hem.
 Vec2 PlaceOnCape(const Vec3& position);
+
+// The same as parts of that picture, from parts of the back's width and height.
+Vec2 PlaceOnDrape(float across, float down);

@@ -602,7 +602,11 @@ private:
         const Color color = ReadColor().color, sign = ReadColor().color;
         const auto bone = static_cast<uint32_t>(BoneNumber(Word()));
         const Vec3 corner = Vector(), pinned = Vector();
-        Model().drapes.push_back({texture, color, sign, bone, corner, pinned, Vector()});
+        const Vec3 free = Vector();
+        const bool isCape = HasMore();
+        if (isCape && Word() != "cape")
+            Refuse("cape expected");
+        Model().drapes.push_back({texture, color, sign, bone, corner, pinned, free, isCape});
     }
     // One that nobody else asks for.
     uint32_t AddOwnPoint(uint32_t bone, const Vec3& place)

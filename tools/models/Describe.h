@@ -51,7 +51,8 @@
 //     light  COLOR BONE INTENSITY RANGE [FLICKER]     by such a part it gets darker, again and again; it goes with the
 //                                  light of its bone
 //     drape  TEXTURE COLOR SIGN BONE CORNER PINNED FREE     a flag: from its corner, one edge is pinned to the bone, and
-//                                  the other hangs or blows; its texture has an id of its own
+//                                  the other hangs or blows; its texture has an id of its own. With `cape`
+//                                  behind it, it gets the emblem and colour of whoever owns it
 //     emit   smoke|sparks|glow BONE X,Y,Z RADIUS SIZE SECONDS SPEED COUNT     particles that rise, so many at a time; a
 //                                  glow stays with its bone
 //     motes  COLOR SIZE SECONDS COUNT BONE ...     lights at these bones, so many each, which leave a short trail
@@ -289,6 +290,7 @@ struct Drape
     Vec3 corner;
     Vec3 pinned;     // from there along both edges
     Vec3 free;
+    bool isCape;     // instances paint it as the cape of a guild
 };
 
 struct Emitter

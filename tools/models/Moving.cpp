@@ -1,5 +1,6 @@
 #include "Moving.h"
 
+#include "Capes.h"
 #include "Skeleton.h"
 
 #include "Base/rtl/ByteReader.h"
@@ -266,6 +267,9 @@ Sheet MakeDrapeSheet(const Drape& drape)
                            static_cast<float>(column) / static_cast<float>(columns - 1)});
             places.push_back(drape.corner + drape.free * uvs.back().x + drape.pinned * uvs.back().y);
         }
+    if (drape.isCape)
+        for (Vec2& uv : uvs)
+            uv = PlaceOnDrape(uv.y, uv.x);
     const BoneNumbers bone = {static_cast<uint8_t>(drape.bone)};
     return MakeSheet(places, uvs, std::vector(rows, bone), columns);
 }
@@ -489,13 +493,13 @@ bool SaveSharedTextures(const Output& output)
 // A sign in its middle, and a hem.
 Picture PaintDrape(const Drape& drape)
 {
-    constexpr uint32_t WIDTH = 64, HEIGHT = 64;
-    Picture picture = {WIDTH, HEIGHT, {}, {}};
-    for (uint32_t y = 0; y < HEIGHT; ++y)
-        for (uint32_t x = 0; x < WIDTH; ++x)
+    const uint32_t width = drape.isCape ? 256 : 64, height = width / (drape.isCape ? 2 : 1);
+    Picture picture = {width, height, {}, {}};
+    for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x)
         {
-            const float across = (static_cast<float>(x) + 0.5f) / WIDTH * 2 - 1,
-                        down = (static_cast<float>(y) + 0.5f) / HEIGHT * 2 - 1;
+            const float across = (static_cast<float>(x) + 0.5f) / static_cast<float>(width) * 2 - 1,
+                        down = (static_cast<float>(y) + 0.5f) / static_cast<float>(height) * 2 - 1;
             const float hem = std::clamp((std::max(std::abs(across), std::abs(down)) - 0.84f) * 20, 0.0f, 1.0f);
             const float sign = std::clamp((0.42f - std::abs(across) - std::abs(down)) * 12, 0.0f, 1.0f);
             const Color cloth = Mix(drape.color, Brighten(drape.color, 0.7f), hem);
