@@ -107,7 +107,7 @@ class Requests(unittest.TestCase):
 
     def test_each_map_begins_in_the_language_that_its_player_reads(self):
         client = GameConnection(Realm(), None, None)
-        client.realm.library, client.place = unittest.mock.Mock(ids=set(), state=1), unittest.mock.Mock(definitions=[], chests=[])
+        client.realm.library, client.place = unittest.mock.Mock(ids=set(), state=1), unittest.mock.Mock(definitions=[], things=[])
         client.send, client.ticket = unittest.mock.Mock(), Ticket(Account(), Character("Ada"), client.realm.world.maps[1])
         asyncio.run(client.languages(3, 0))
         self.assertEqual(client.read("Mira comes along with whoever invites her"), "Mira kommt mit, wenn man sie einl\u00E4dt")
