@@ -7,7 +7,8 @@
 
 constexpr uint32_t PATH_MAGIC = 0xEEFE704C;
 constexpr uint32_t PATH_VERSION = 12;
-constexpr float PATH_FARTHEST = 1 << 20;     // no map reaches so far
+constexpr float PATH_FARTHEST = 1 << 20;      // no map reaches so far
+constexpr float PATH_DOOR_MARGIN = 0.05f;     // so exact are the heights of what lies along a door
 
 enum PathChunkId : uint8_t
 {

@@ -9,8 +9,6 @@
 #include "Engine/Path/PathObstacle.h"
 #include "Engine/Services/MsGrid.h"
 
-constexpr float PATH_DOOR_MARGIN = 0.05f;     // so exact are the heights of what lies along a door
-
 // A door to another plane, or to the other side of a wall.
 struct PathPortal
 {

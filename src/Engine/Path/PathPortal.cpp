@@ -113,7 +113,7 @@ bool PathBuild::Divide(size_t portal, uint16_t plane)
     return true;
 }
 
-// Lists the trapezoids along a door from top to bottom. What comes after a gap doesn't count.
+// Lists the trapezoids along a door from top to bottom. What comes after a gap doesn't count, nor after one that is upside down.
 void PathBuild::Collect(Portal& portal, uint16_t plane, PathPortalLinks& links)
 {
     const PathSide side = portal.trapezoids[PATH_RIGHT].empty() ? PATH_LEFT : PATH_RIGHT;
@@ -128,8 +128,12 @@ void PathBuild::Collect(Portal& portal, uint16_t plane, PathPortalLinks& links)
                                  return first.y > second.y || (first.y == second.y && first.x > second.x);
                              });
     const auto gap =
-        std::ranges::adjacent_find(trapezoids, [](const PathBuildTrapezoid* upper, const PathBuildTrapezoid* lower)
-                                   { return std::abs(lower->Top() - upper->Bottom()) > PATH_BUILD_TOLERANCE; });
+        std::ranges::adjacent_find(trapezoids,
+                                   [](const PathBuildTrapezoid* upper, const PathBuildTrapezoid* lower)
+                                   {
+                                       return std::abs(lower->Top() - upper->Bottom()) > PATH_BUILD_TOLERANCE ||
+                                              lower->Bottom() > upper->Bottom() + PATH_DOOR_MARGIN;
+                                   });
     if (gap != trapezoids.end())
         trapezoids.erase(gap + 1, trapezoids.end());
 
