@@ -613,6 +613,22 @@ TEST_F(FcArchive, IsOutdatedOnceItHasANewerSignedTable)
     EXPECT_TRUE(Announcing(0, PROGRAM).IsAccepted()) << "it is to be repaired";
 }
 
+// Else it would lead each start to a table without it, as long as it is the quickest.
+TEST_F(FcArchive, LeavesAServerWhoseTableLacksWhatTheGameNeeds)
+{
+    const TestProgramKey key(root);
+    Store({TABLES[0], FC_FILE_DEPENDENCIES}, SignedTable(0));
+    Restart();
+    Request({OnlyIn(0)});
+    const Announcing server(0, PROGRAM);
+    ASSERT_TRUE(Until([] { return GoesBy(0); }));
+    const FileId known[] = {OnlyIn(0)}, unknown[] = {OnlyIn(1)};
+    FcForget(known);
+    EXPECT_FALSE(server.HasFailed()) << "it may send it whole next time";
+    FcForget(unknown);
+    EXPECT_TRUE(server.HasFailed());
+}
+
 // It counts what the table names, as soon as that is there.
 TEST_F(FcArchive, LeavesAServerThatHasAnotherProgramThanItsTableNames)
 {

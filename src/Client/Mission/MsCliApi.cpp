@@ -43,20 +43,20 @@ bool EnterInstance(const MsgInstance& instance)
     return true;
 }
 
-// Servers may name any file, or none. Of one that can't be read at all nobody knows what it was.
-bool IsMap(FileId file)
+// Servers may name any file, or none. Of one that can't be read at all, or isn't there, nobody knows what it was.
+bool MayBeMap(FileId file)
 {
     if (file == FILE_ID_NONE)
         return false;
     const FileContent content(file);
     const uint32_t type = RiffGetFileType(content.Bytes());
-    return content && (content.Bytes().empty() || type == MAP_FILE_TYPE_FULL || type == MAP_FILE_TYPE_CLIENT);
+    return content.Bytes().empty() || type == MAP_FILE_TYPE_FULL || type == MAP_FILE_TYPE_CLIENT;
 }
 
 // It is fetched anew when it is wanted next. Where there is none, the table of files may lack it.
 void ForgetMap(FileId file)
 {
-    DnForget({&file, IsMap(file) ? 1u : 0u});
+    DnForget({&file, MayBeMap(file) ? 1u : 0u});
 }
 
 void BeforeMessage(uint32_t id);

@@ -557,8 +557,11 @@ void FcForget(std::span<const FileId> files)
     for (const FileId file : files)
         if (FcIsServed({file, file}))
             FcDropContent(archive, file);
+    const auto isUnknown = [](FileId file) { return s_state->table && !s_state->table->Find(file); };
     if (!CptHasProgramKey())
         FcForgetTable();
+    else if (std::ranges::any_of(files, isUnknown))     // another server may have a newer table
+        FcSrvDropServer();
 }
 
 void FcForgetTable()

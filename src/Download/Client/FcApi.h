@@ -27,8 +27,8 @@ uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags);
 void FcReleaseRequest(uint32_t key);
 
 // Deletes files that turned out to be of no use although they are the current ones, so that they are fetched anew when they
-// are wanted next. So is the table of files, from the next start on, unless it was signed: it may be to blame. What no server
-// sends stays.
+// are wanted next. So is the table of files, from the next start on, unless it was signed: it may be to blame. A signed one that
+// doesn't know them may be old, and the server that has announced it is left. What no server sends stays.
 void FcForget(std::span<const FileId> files);
 
 // The same with all that servers have sent, whether it seems to be of use or not. Only while nothing is requested.
