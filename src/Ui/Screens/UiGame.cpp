@@ -257,9 +257,10 @@ public:
         if (!in.isStuck)
             return FrDestroy(Child(TRAVEL_WAIT));
         Wait(TRAVEL_WAIT);
-        if (DnIsBusy())
-            FrSendMessage(Child(TRAVEL_WAIT),
-                          DlgMsgTextMsg{TextJoin(TEXT_DOWNLOAD_FAILED, TEXT_LINE_BREAK, TEXT_PLEASE_WAIT)});
+        if (!DnIsBusy())
+            return;
+        const CodedText failed = TextJoin(TEXT_DOWNLOAD_FAILED, TEXT_LINE_BREAK, TEXT_PLEASE_WAIT);
+        FrSendMessage(Child(TRAVEL_WAIT), DlgMsgTextMsg{DnIsOutdated() ? TEXT_CLIENT_IS_OLD : failed});
     }
     void GiveUpTravel()
     {
