@@ -613,6 +613,24 @@ TEST_F(FcArchive, IsOutdatedOnceItHasANewerSignedTable)
     EXPECT_TRUE(Announcing(0, PROGRAM).IsAccepted()) << "it is to be repaired";
 }
 
+// Whoever has a new version hangs up when asked for a file of the old one: the table would never come.
+TEST_F(FcArchive, AsksForANewerTableBeforeAllElse)
+{
+    const TestProgramKey key(root);
+    Store({TABLES[0], FC_FILE_DEPENDENCIES}, SignedTable(0));
+    Restart();
+    Request({OnlyIn(0)});
+    {
+        const Announcing server(0, PROGRAM);
+        ASSERT_TRUE(Until([] { return GoesBy(0); }));
+    }
+    FcGuard guard(g_fcLock);
+    const Announcing server(1, PROGRAM);
+    EXPECT_FALSE(FcOnFileReceived(Pack(OnlyIn(0), SomeContent(100, 1)))) << "nobody has asked for it yet";
+    guard.unlock();
+    EXPECT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
+}
+
 // Else it would lead each start to a table without it, as long as it is the quickest.
 TEST_F(FcArchive, LeavesAServerWhoseTableLacksWhatTheGameNeeds)
 {

@@ -645,8 +645,11 @@ void FcOnServer(const FcServerInfo& info)
         return;
     }
     s_state->announced = info;
-    FindTableIfDue();
-    FcPump();
+    // A newer table comes first: who has a new version hangs up when asked for files of the old one.
+    if (s_state->hasRequested)
+        FindTableIfDue();
+    else
+        FcPump();
 }
 
 bool FcIsOfUse(const FcServerInfo& info)
