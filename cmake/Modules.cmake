@@ -74,7 +74,7 @@ function(ky_link program)
 endfunction()
 
 function(ky_plain target)
-    target_compile_options(${target} PRIVATE -fno-sanitize=all -O2)
+    target_compile_options(${target} PRIVATE -fno-sanitize=all -O2 $<$<BOOL:${KY_FUZZ}>:-U__SANITIZE_ADDRESS__>)
     target_link_options(${target} PRIVATE -fno-sanitize=all)
 endfunction()
 

@@ -36,6 +36,7 @@ endif()
 option(KY_FUZZ "Build the fuzz targets too; needs clang" OFF)
 if(KY_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link -w)     # warnings are the other compiler's affair
+    add_compile_definitions(__SANITIZE_ADDRESS__)     # only the other compiler says so by itself
 endif()
 
 # Work trees share what is compiled: paths below the source folder count as relative. Precompiled headers would save
