@@ -1,6 +1,5 @@
 // Connections to file servers: what goes over the wire, and what a server may not do.
 #include "Download/Client/FcSrv.h"
-#include "Base/rtl/Profile.h"
 #include "Download/Client/FcInt.h"
 #include "Platform/Exe/ExeApi.h"
 #include "Platform/Exe/ExeThread.h"
@@ -111,14 +110,6 @@ private:
     Owned<HArchive> m_archive{FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE)};
 };
 
-// A profile with what a run keeps for the next one.
-Owned<HProfile> NewProfile(char16_t (&name)[FILE_ID_NAME_SIZE])
-{
-    FileIdToNameNoStream(FC_FILE_PORT, name);
-    return Owned<HProfile>(ProfileCreate());
-}
-constexpr uint32_t ADDRESS = 127 | 1 << 24;     // of the first server
-
 void WaitForBytes(uint32_t count)
 {
     while (FcSrvGetTransfer().bytes < count)
@@ -217,28 +208,24 @@ TEST_F(FcSrv, OnlyTheServerInUseStaysConnected)
     EXPECT_FALSE(FcSrvSendCancel());
 }
 
-TEST_F(FcSrv, KeepsWhichServerItGaveUp)
+// Or each start would wait anew for quicker ones that send nothing of use.
+TEST_F(FcSrv, BeginsWithTheServerThatWasOfUseAfterOthersHadFailed)
 {
-    const Server server(0);
-    server.Announce();
-    FcSrvDropServer();
-    FcSrvStop();
-    char16_t name[FILE_ID_NAME_SIZE];
-    const Owned<HProfile> kept = NewProfile(name);
-    ProfileLoad(kept.get(), name);
-    EXPECT_EQ(ProfileGetUnsigned(kept.get(), u"File", u"GivenUp", 0), ADDRESS);
-}
-
-TEST_F(FcSrv, TriesOthersBeforeTheOneThatTheLastRunGaveUp)
-{
-    FcSrvStop();
-    char16_t name[FILE_ID_NAME_SIZE];
-    const Owned<HProfile> kept = NewProfile(name);
-    ProfileSetUnsigned(kept.get(), u"File", u"GivenUp", ADDRESS);
-    ProfileSave(kept.get(), name);
+    {
+        const Server bad(0), alsoBad(1), sound(2);
+        for (const Server* server : {&bad, &alsoBad})
+        {
+            server->Send("no message");
+            EXPECT_EQ(server->Receive(1), "");
+        }
+        sound.Announce();
+        FcSrvTrustServer();
+        FcSrvStop();
+    }
     FcSrvStart(false);
-    const Server quick(0), other(1);
+    const Server quick(3), sound(2);
     quick.Send(INFO);
-    other.Announce();
-    EXPECT_EQ(FcSrvGetPort(), other.Port());
+    ExeSleep(50);
+    sound.Announce();
+    EXPECT_EQ(FcSrvGetPort(), sound.Port());
 }

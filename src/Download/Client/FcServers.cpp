@@ -32,6 +32,7 @@ void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
         known = m_servers.end() - 1;
         (*known)->address = address;
         (*known)->lastTried = now - SERVER_REST_MS - 1;
+        (*known)->failures = m_hasPreferred;
         const auto removed =
             std::ranges::find_if(m_removed, [&](const Removed& one) { return ExeAddrEqualIp(one.address, address); });
         if (removed != m_removed.end())
@@ -44,10 +45,17 @@ void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
     std::rotate(known, known + 1, m_servers.end());
 }
 
-void FcServers::Distrust(uint32_t ip, TimeMs now)
+void FcServers::Prefer(uint32_t ip, TimeMs now)
 {
+    m_hasPreferred = true;
     if (std::ranges::none_of(m_removed, [&](const Removed& one) { return one.address.ip == ip; }))
-        m_removed.push_back({{.ip = ip}, 1, now});
+        m_removed.push_back({{.ip = ip}, 0, now});
+}
+
+bool FcServers::HasFailed(const FcServer& except) const
+{
+    return std::ranges::any_of(m_servers, [&](const auto& one) { return one.get() != &except && one->failures; }) ||
+           std::ranges::any_of(m_removed, [](const Removed& one) { return one.failures != 0; });
 }
 
 FcServer* FcServers::NextToTry(uint32_t group, TimeMs now)

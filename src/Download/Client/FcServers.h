@@ -64,8 +64,10 @@ public:
     // from before RemoveIdle still count.
     void Add(const ExeAddress& address, uint32_t group, TimeMs now);
 
-    // The server of this address has failed in an earlier run, which counts once it is added.
-    void Distrust(uint32_t ip, TimeMs now);
+    // The server of this address has done better than others in an earlier run: all others count as failed.
+    void Prefer(uint32_t ip, TimeMs now);
+
+    bool HasFailed(const FcServer& except) const;     // any other one
 
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
@@ -95,4 +97,5 @@ private:
 
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
     std::vector<Removed> m_removed;                       // and not added again yet
+    bool m_hasPreferred = false;
 };

@@ -29,7 +29,7 @@ constexpr uint32_t LOOKUP_ROUND_MS = 30000;
 constexpr uint16_t GAME_PORT = 6112;
 constexpr uint16_t WEB_PORT = 80;     // gets through where others don't
 constexpr char16_t SECTION[] = u"File";
-constexpr char16_t PORT_KEY[] = u"ClientPort", GIVEN_UP_KEY[] = u"GivenUp";
+constexpr char16_t PORT_KEY[] = u"ClientPort", TRUSTED_KEY[] = u"Trusted";
 
 constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
@@ -45,7 +45,7 @@ constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {
 struct Kept
 {
     uint16_t port = GAME_PORT;     // that worked
-    uint32_t givenUp = 0;          // the address of the last server that was of no use
+    uint32_t trusted = 0;          // the address of the server that was of use after others had failed
 };
 
 struct State
@@ -179,7 +179,6 @@ void Drop(FcServer& server)
 {
     server.changesPort |= server.state == FcServerState::CONNECTED;
     ++server.failures;
-    Keep(s_state.kept.givenUp, server.address.ip);
     ShutDown(server);
     FcSrvOnDisconnect(server);
     FcSrvSelectServer();
@@ -448,14 +447,14 @@ Kept Load()
     ProfileLoad(stored.profile.get(), stored.name);
     const auto value = [&](const char16_t* key) { return ProfileGetUnsigned(stored.profile.get(), SECTION, key, 0); };
     const uint32_t port = value(PORT_KEY);
-    return {port && port <= 0xFFFF ? static_cast<uint16_t>(port) : GAME_PORT, value(GIVEN_UP_KEY)};
+    return {port && port <= 0xFFFF ? static_cast<uint16_t>(port) : GAME_PORT, value(TRUSTED_KEY)};
 }
 
 void Save(const Kept& kept)
 {
     const KeptProfile stored;
     ProfileSetUnsigned(stored.profile.get(), SECTION, PORT_KEY, kept.port);
-    ProfileSetUnsigned(stored.profile.get(), SECTION, GIVEN_UP_KEY, kept.givenUp);
+    ProfileSetUnsigned(stored.profile.get(), SECTION, TRUSTED_KEY, kept.trusted);
     ProfileSave(stored.profile.get(), stored.name);
 }
 
@@ -581,8 +580,8 @@ void FcSrvStart(bool useFullNames)
         return;
     s_state.usesFullNames = useFullNames;
     s_state.kept = kept;
-    if (kept.givenUp)
-        s_state.servers.Distrust(kept.givenUp, ExeTimeGetMs());
+    if (kept.trusted)
+        s_state.servers.Prefer(kept.trusted, ExeTimeGetMs());
     s_state.isStopping = false;
     FcSrvLookupRound();
     ExeTimerCreate(&s_state.timer, FcSrvTimerProc, TICK_MS, 0, PropGetContext());
@@ -677,6 +676,13 @@ void FcSrvOnGenuineFile(uint32_t size)
     const std::lock_guard guard(g_fcLock);
     if (s_state.allowance.AddGenuineFile(size) && s_state.selected && s_state.selected->failures)
         --s_state.selected->failures;
+}
+
+void FcSrvTrustServer()
+{
+    const std::lock_guard guard(g_fcLock);
+    if (s_state.selected && (s_state.kept.trusted || s_state.servers.HasFailed(*s_state.selected)))
+        Keep(s_state.kept.trusted, s_state.selected->address.ip);
 }
 
 void FcSrvDropServer()
