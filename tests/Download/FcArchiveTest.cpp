@@ -580,6 +580,18 @@ TEST_F(FcArchive, GoesByNoOlderTableThanItHasHad)
         }
 }
 
+TEST_F(FcArchive, KeepsAFileWhoseIdAServerGivesItsTable)
+{
+    const TestProgramKey key(root);
+    const Content content = SomeContent(100, 1);
+    Store({OLD, BASE}, content);
+    Request({BASE});
+    FcOnServer({PROGRAM, OLD, 0});
+    for (int i = 0; i < 2; ++i)     // the second time it's known what the first one was worth
+        ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(OLD, SignedTable(0))); }));
+    EXPECT_EQ(Read(BASE), content);
+}
+
 // Then the next start goes by it, whatever its server announces.
 TEST_F(FcArchive, IsOutdatedOnceItHasANewerSignedTable)
 {

@@ -774,7 +774,9 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
     LogPrint(LOG_FAILURE, "File %#x:%#x corrupt (%u)", IdNumber(file.version), IdNumber(file.base),
              static_cast<uint32_t>(error));
     const FcGuard guard(g_fcLock);
-    FcDropContent(FileGetBackend(s_state->archive), file.version);
+    // A server may have called it by the id of another file, which stays.
+    if (FileArchiveFindStream(s_state->archive, file.version, FC_STREAM_ARRIVED))
+        FcDropContent(FileGetBackend(s_state->archive), file.version);
     if (!s_state->table && ++s_state->corruptFiles > MOST_CORRUPT_FILES)
     {
         LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
