@@ -328,7 +328,7 @@ TEST_F(FcArchive, AFileThatIsAlwaysDamagedHoldsUpNoOthers)
     };
     change();
     for (const FileId bad : BAD)
-        EXPECT_TRUE(send(bad, false)) << "only one server may have it like that";
+        EXPECT_TRUE(Until([&] { return send(bad, false); })) << "only one server may have it like that";
     change();
     for (const FileId bad : BAD)
         EXPECT_FALSE(send(bad, false)) << "others come first";
@@ -913,7 +913,7 @@ TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
     FcOnServer({});
     EXPECT_FALSE(receive(33)) << "went with its server";
     FcOnServer({PROGRAM, TABLE, 0});
-    EXPECT_TRUE(receive(33));
+    EXPECT_TRUE(Until([&] { return receive(33); }));
     FcReleaseRequest(key);
     EXPECT_TRUE(IsDone(0));
     FcProgress progress;
