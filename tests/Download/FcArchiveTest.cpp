@@ -488,7 +488,7 @@ TEST_F(FcArchive, AsksNobodyForAProgramThatAnotherServerHasAnnounced)
     EXPECT_FALSE(FcOnFileReceived(Pack(newer, program)));
     FcOnServer({});
     FcOnServer({newer, TABLE, 0});
-    EXPECT_TRUE(FcOnFileReceived(Pack(newer, program)));
+    EXPECT_TRUE(Until([&] { return FcOnFileReceived(Pack(newer, program)); }));
 }
 
 namespace
@@ -590,6 +590,20 @@ TEST_F(FcArchive, KeepsAFileWhoseIdAServerGivesItsTable)
     for (int i = 0; i < 2; ++i)     // the second time it's known what the first one was worth
         ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(OLD, SignedTable(0))); }));
     EXPECT_EQ(Read(BASE), content);
+}
+
+// The program that is there by then may need what only a new table names, and another server may still have the old one.
+TEST_F(FcArchive, HasTheNewTableBeforeTheProgramThatBelongsToIt)
+{
+    const TestProgramKey key(root);
+    Store({TABLES[0], FC_FILE_DEPENDENCIES}, SignedTable(0));
+    Restart();
+    const Announcing server(1, PROGRAM);
+    const uint32_t request = FcRequestExecutable();
+    ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
+    ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(PROGRAM, Sign(FC_FILE_PROGRAM, PROGRAM, {}))); }));
+    EXPECT_TRUE(Until([&] { return IsDone(request); }));
+    EXPECT_EQ(Read(FC_FILE_DEPENDENCIES), SignedTable(1));
 }
 
 // Then the next start goes by it, whatever its server announces.

@@ -524,7 +524,9 @@ uint32_t FcRequestExecutable()
     if (!ED_CHECK(HasAnnounced()))
         return 0;
     const uint32_t key = AddUrgent({s_state->announced.program, FC_FILE_PROGRAM}, NextKey()).key;
-    FcPump();
+    // The table that belongs to it comes first: the next server may still have the old one.
+    s_state->hasRequested = true;
+    FindTableIfDue();
     return key;
 }
 
