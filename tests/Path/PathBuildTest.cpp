@@ -321,6 +321,31 @@ TEST(PathBuild, WallsMayNearlyMeetOnADoor)
     }
 }
 
+// Some orders of the walls then leave a gap, through which the ground reaches behind the door.
+TEST(PathBuild, WallsMayEndALittleBehindADoor)
+{
+    std::vector<PathPlane> planes(2);
+    for (const uint16_t i : {0, 1})
+    {
+        PathPlane& room = planes[i];
+        const double far = 200.0 * i;
+        room.AddWall({100, 0}, {100, 20});
+        room.AddDoor({100, 20}, {100, 80}, 1, 1 - i);
+        room.AddWall({100, 80}, {100, 100});
+        room.AddWall({100, 100}, {far, 100});
+        room.AddWall({far, 100}, {far, 0});
+        room.AddWall({far, 0}, {100, 0});
+        room.AddPoint(i ? 190 : 10, 10);
+    }
+    planes[0].AddWall({100.01, 50.01}, {50, 70});
+    planes[0].AddWall({100.02, 50}, {50, 30});
+    constexpr uint16_t props[] = {0, 0};
+    Ground ground(planes, props);
+    ASSERT_TRUE(ground.paths);
+    for (const float y : {25.0f, 75.0f})
+        EXPECT_EQ(ground.Go({90, y, 0}, {1, 0}, 20, PathTraceMode::STOP).back().plane, 1u) << y;
+}
+
 // Clients and servers compare checksums of what they have built: no compiler, no setting and no machine may matter. Whoever
 // changes these numbers sends every map out anew.
 TEST(PathBuild, MakesTheSameBytesEverywhere)

@@ -483,35 +483,36 @@ namespace
 // Where many walls meet within little room, they may fit together in one order and not in another.
 constexpr uint32_t MOST_SHUFFLES = 8;
 
-// What was tried first stays first: it decides the bytes.
-bool AddWalls(const PathBuildPlane& plane, std::optional<PathBuild>& build, PathBuildEffort& effort,
-              MsProgress& progress)
+bool Finish(const PathBuildPlane& plane, PathBuild& build, PathPortalLinks& links, ByteWriter& out)
 {
-    if (build.emplace(effort).AddWalls(plane.segments, PathBuild::Repeats::KEEP, progress))
-        return true;
-
-    // The progress was at its end once.
-    MsProgress again([&](float) { progress.Tell(); });
-    std::vector<PathBuildSegment> walls;
-    for (uint32_t seed = 0; seed <= MOST_SHUFFLES && !effort.IsTooMuch(); ++seed)
-    {
-        walls.assign(plane.segments.begin(), plane.segments.end());
-        if (seed > 0)
-            PathShuffle(walls, seed);
-        if (build.emplace(effort).AddWalls(walls, PathBuild::Repeats::SKIP, again))
-            return true;
-    }
-    return false;
+    return build.Prune(plane.points) && build.MakePortals(plane.plane, plane.portals, links) &&
+           build.Write(plane.points, out);
 }
 }
 
 bool PathBuildMap(const PathBuildPlane& plane, PathPortalLinks& links, PathBuildEffort& effort, MsProgress& progress,
                   ByteWriter& out)
 {
+    // What was tried first stays first: it decides the bytes.
     std::optional<PathBuild> build;
     progress.Push(0.8f);
-    const bool isBuilt = AddWalls(plane, build, effort, progress);
+    const bool isBuilt = build.emplace(effort).AddWalls(plane.segments, PathBuild::Repeats::KEEP, progress);
     progress.Pop();
-    return isBuilt && build->Prune(plane.points) && build->MakePortals(plane.plane, plane.portals, links) &&
-           build->Write(plane.points, out);
+    if (isBuilt)
+        return Finish(plane, *build, links, out);
+
+    // The progress was at its end once.
+    MsProgress again([&](float) { progress.Tell(); });
+    const PathPortalLinks earlier = links;
+    std::vector<PathBuildSegment> walls;
+    for (uint32_t seed = 0; seed <= MOST_SHUFFLES && !effort.IsTooMuch(); ++seed)
+    {
+        walls.assign(plane.segments.begin(), plane.segments.end());
+        if (seed > 0)
+            PathShuffle(walls, seed);
+        links = earlier;
+        if (build.emplace(effort).AddWalls(walls, PathBuild::Repeats::SKIP, again) && Finish(plane, *build, links, out))
+            return true;
+    }
+    return false;
 }
