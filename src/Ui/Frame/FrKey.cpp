@@ -22,7 +22,7 @@ struct Held
     bool isDown = false;
     FrameId frame{};          // who got the press
     uint32_t key = 0;         // as which key or action the press came
-    bool isTaken = false;     // not by the frame that had the focus: it writes nothing
+    bool isTaken = false;     // by another frame than the focus: it writes nothing
 };
 
 struct Modal
