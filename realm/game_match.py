@@ -54,8 +54,9 @@ class Matches(Searches):
                                 flags=MatchPartyFlags.HAS_GUILD | MatchPartyFlags.HAS_EMBLEM if guild else 0))
                 if guild:
                     self.send('MatchPartyGuild', party.id, *guild.emblem, 0, 0, guild.name, guild.tag)     # it has no rank
-                for banner in [banner for banner, owner in self.place.banners.items() if owner == team]:
-                    self.send('GadgetParty', banner, team)
+                for banner, owner in self.place.banners.items():
+                    if owner == team:
+                        self.send('GadgetParty', banner, team)
 
     def take_part(self):
         """On entering: one's own party stands for its team."""
