@@ -399,19 +399,6 @@ TEST_F(FcArchive, FetchesAllAnewWhenItIsTold)
     }
 }
 
-TEST_F(FcArchive, FetchesADamagedTableThreeTimes)
-{
-    const uint32_t key = Request({BASE});
-    FcOnServer({PROGRAM, TABLE, 0});
-    const Content bad = {1, 0, 0, 0};
-    for (int i = 0; i < 4; ++i)
-        ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(TABLE, bad)); })) << i;
-    FcProgress progress;
-    ASSERT_TRUE(Until([&] { return FcGetProgress(progress) == FcState::NO_SERVER; }));
-    EXPECT_FALSE(FcOnFileReceived(Pack(TABLE, bad)));
-    EXPECT_FALSE(IsDone(key));
-}
-
 TEST_F(FcArchive, ForgetsWhatServersNoLongerHave)
 {
     constexpr FileId OWN{10}, KEPT{8000}, GIVEN_UP{9550};
@@ -604,6 +591,35 @@ TEST_F(FcArchive, HasTheNewTableBeforeTheProgramThatBelongsToIt)
     ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(PROGRAM, Sign(FC_FILE_PROGRAM, PROGRAM, {}))); }));
     EXPECT_TRUE(Until([&] { return IsDone(request); }));
     EXPECT_EQ(Read(FC_FILE_DEPENDENCIES), SignedTable(1));
+}
+
+// Each time from another server. Where all have the same, the start has to end.
+TEST_F(FcArchive, FetchesADamagedTableOrProgramThreeTimes)
+{
+    const TestProgramKey key(root);
+    const struct
+    {
+        FileId file;
+        Content content;
+    } cases[] = {{TABLES[0], Sign(FC_FILE_DEPENDENCIES, TABLES[0], {1, 0, 0, 0})}, {PROGRAM, SomeContent(100, 1)}};
+    for (const auto& damaged : cases)
+    {
+        Restart();
+        uint32_t request = 0;
+        for (int time = 0; time < 4; ++time)
+        {
+            const Announcing server(0, PROGRAM);
+            if (time == 0)
+            {
+                request = FcRequestExecutable();
+                ASSERT_TRUE(damaged.file == TABLES[0] ||
+                            Until([] { return FcOnFileReceived(Pack(TABLES[0], SignedTable(0))); }));
+            }
+            ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(damaged.file, damaged.content)); }));
+            ASSERT_TRUE(Until([&] { return FcGetRequestStatus(request) == FcState::NO_SERVER; }));
+            EXPECT_EQ(server.HasFailed(), time < 3) << "there is no use in another one";
+        }
+    }
 }
 
 // Then the next start goes by it, whatever its server announces.

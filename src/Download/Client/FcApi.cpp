@@ -650,10 +650,7 @@ void FcOnServer(const FcServerInfo& info)
     }
     s_state->announced = info;
     // A newer table comes first: who has a new version hangs up when asked for files of the old one.
-    if (s_state->hasRequested)
-        FindTableIfDue();
-    else
-        FcPump();
+    FindTableIfDue();
 }
 
 bool FcIsOfUse(const FcServerInfo& info)
@@ -779,7 +776,9 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
     // A server may have called it by the id of another file, which stays.
     if (FileArchiveFindStream(s_state->archive, file.version, FC_STREAM_ARRIVED))
         FcDropContent(FileGetBackend(s_state->archive), file.version);
-    if (!s_state->table && ++s_state->corruptFiles > MOST_CORRUPT_FILES)
+    // Who has a table can do without a newer one.
+    const bool isNeeded = !s_state->table || file.base == FC_FILE_PROGRAM;
+    if (isNeeded && ++s_state->corruptFiles > MOST_CORRUPT_FILES)
     {
         LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
         return;
