@@ -165,7 +165,7 @@ void ConnectAuth()
     const size_t count = s_state.addresses.Count();
     size_t place = RandomMinStdNext(s_state.random) % count;
     for (size_t i = 0; i < count; ++i)
-        if (!ExeAddrCompare(s_state.addresses[i], s_state.lastGood))
+        if (ExeAddrEqualIp(s_state.addresses[i], s_state.lastGood))
             place = i;
     const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
     Record& record = AddRecord(s_state.attempt, GcServer::AUTH, s_state.addresses[place],
