@@ -208,6 +208,16 @@ TEST_F(FcSrv, OnlyTheServerInUseStaysConnected)
     EXPECT_FALSE(FcSrvSendCancel());
 }
 
+// What it has sent may turn out to be of no use only then.
+TEST_F(FcSrv, AServerIsLeftAlsoAfterItHasHungUp)
+{
+    const Server other(1);
+    Server(0).Announce();
+    while (FcSrvGetState() == FcState::CONNECTED)
+        ExeSleep(1);
+    EXPECT_TRUE(FcLeaveServer());
+}
+
 // Or each start would wait anew for quicker ones that send nothing of use.
 TEST_F(FcSrv, BeginsWithTheServerThatWasOfUseAfterOthersHadFailed)
 {

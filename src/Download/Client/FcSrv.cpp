@@ -52,6 +52,7 @@ struct State
 {
     FcServers servers;
     FcServer* selected = nullptr;
+    FcServer* latest = nullptr;     // that was selected
     FcReceived incoming;            // the file that arrives
     uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
     uint32_t received = 0;          // file data of this run
@@ -518,7 +519,7 @@ void FcSrvSelect(FcServer& server)
 {
     if (s_state.selected)
         FcSrvOnDisconnect(*s_state.selected);
-    s_state.selected = &server;
+    s_state.selected = s_state.latest = &server;
     server.lastReceived = server.lastActive = ExeTimeGetMs();
     s_state.patience.Renew(server.lastReceived);
     s_state.allowance.Renew(server.failures);
@@ -695,9 +696,9 @@ void FcSrvDropServer()
 bool FcLeaveServer()
 {
     const std::lock_guard guard(g_fcLock);
-    if (!s_state.selected || !s_state.servers.PutLast(*s_state.selected))
+    if (!s_state.latest || !s_state.servers.PutLast(*s_state.latest))
         return false;
-    Drop(*s_state.selected);
+    FcSrvDropServer();
     return true;
 }
 
