@@ -337,8 +337,8 @@ TEST(PathBuild, WallsMayEndALittleBehindADoor)
         room.AddWall({far, 0}, {100, 0});
         room.AddPoint(i ? 190 : 10, 10);
     }
-    planes[0].AddWall({100.01, 50.01}, {50, 70});
-    planes[0].AddWall({100.02, 50}, {50, 30});
+    planes[0].AddWall({100.01f, 50.01f}, {50, 70});
+    planes[0].AddWall({100.02f, 50}, {50, 30});
     constexpr uint16_t props[] = {0, 0};
     Ground ground(planes, props);
     ASSERT_TRUE(ground.paths);
