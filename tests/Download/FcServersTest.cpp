@@ -74,6 +74,7 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"and waits until they had their turn", {{0, 100, 12999, 1}, {0, 0, 100, 0, FcServerState::IDLE}}, -1},
         {"longer for one that is connected", {{0, 100, 20000, 1}, {0, 0, 20000}}, -1},
         {"which may not help", {{0, 100, 13000, 1}, {0, 0, 100, 0, FcServerState::CONNECTING}}, 0},
+        {"and isn't waited for once it has failed more often", {{0, 250}, {1, 0, 100, 1}}, 0},
         {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
     };
     for (const auto& c : cases)
@@ -126,6 +127,48 @@ TEST(FcServers, TakeTurnsAndRest)
 
     // After half of what the clock counts, nobody is taken for one that was tried in the future.
     EXPECT_EQ(tried(NOW + 0x90000000), 2);
+}
+
+// Or each start would wait anew for those that don't answer.
+TEST(FcServers, ThePreferredOneIsTriedWhileItsGroupRests)
+{
+    FcServers servers;
+    servers.Prefer(Address(2).ip, NOW);
+    for (uint8_t i = 0; i < 3; ++i)
+        servers.Add(Address(i), 0, NOW);
+    const auto tries = [&](uint8_t last)
+    {
+        FcServer* const server = servers.NextToTry(0, NOW);
+        if (server)
+            server->lastTried = NOW;
+        return server && ExeAddrEqualIp(server->address, Address(last));
+    };
+    EXPECT_TRUE(tries(0));
+    EXPECT_TRUE(tries(2));
+    EXPECT_FALSE(servers.NextToTry(0, NOW));
+}
+
+TEST(FcServers, HaveFailedWhenTheyKeepTheClientWaiting)
+{
+    const struct
+    {
+        const char* what;
+        Servers::Known other;
+        bool hasFailed;
+    } cases[] = {
+        {"it has just been tried", {0, 0, 100}, false},
+        {"it holds the line", {0, 0, 3001}, true},
+        {"no connect is answered", {0, 0, 3001, 0, FcServerState::CONNECTING}, true},
+        {"it hasn't had its turn", {0, 0, 10001, 0, FcServerState::IDLE}, false},
+        {"it is only slower", {0, 250, 3001}, false},
+    };
+    for (const auto& c : cases)
+    {
+        Servers servers({{0, 100}, c.other});
+        const FcServer& chosen = **servers.begin();
+        servers.CountLate(chosen, NOW);
+        EXPECT_EQ(servers.HasFailed(chosen), c.hasFailed) << c.what;
+    }
 }
 
 TEST(FcServers, AreKnownByTheirAddressWhateverThePort)

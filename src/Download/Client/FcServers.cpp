@@ -58,39 +58,47 @@ bool FcServers::HasFailed(const FcServer& except) const
            std::ranges::any_of(m_removed, [](const Removed& one) { return one.failures != 0; });
 }
 
+void FcServers::CountLate(const FcServer& chosen, TimeMs now)
+{
+    for (const auto& server : m_servers)
+        if (server.get() != &chosen && Since(server->lastTried, now) > PATIENCE_MS)
+            server->failures += server->state == FcServerState::CONNECTING || server->state == FcServerState::CONNECTED;
+}
+
 FcServer* FcServers::NextToTry(uint32_t group, TimeMs now)
 {
     uint32_t connecting = 0, inGroup = 0;
+    bool rests = false;
     for (const auto& server : m_servers)
     {
         connecting += server->state == FcServerState::CONNECTING;
         if (server->group != group)
             continue;
         inGroup += server->state != FcServerState::IDLE;
-        if (Since(server->lastTried, now) < GROUP_REST_MS)
-            return nullptr;
+        rests |= Since(server->lastTried, now) < GROUP_REST_MS;
     }
     if (connecting >= MOST_CONNECTING || inGroup >= MOST_IN_GROUP)
         return nullptr;
 
-    const auto next = std::ranges::find_if(m_servers,
-                                           [&](const auto& server)
-                                           {
-                                               return server->group == group && server->state == FcServerState::IDLE &&
-                                                      Since(server->lastTried, now) >= SERVER_REST_MS;
-                                           });
+    const auto mayBeTried = [&](const auto& server)
+    {
+        const bool isPreferred = m_hasPreferred && server->failures == 0;
+        return server->group == group && server->state == FcServerState::IDLE && (!rests || isPreferred) &&
+               Since(server->lastTried, now) >= SERVER_REST_MS;
+    };
+    const auto next = std::ranges::find_if(m_servers, mayBeTried);
     if (next == m_servers.end())
         return nullptr;
     std::rotate(next, next + 1, m_servers.end());
     return m_servers.back().get();
 }
 
-bool FcServers::IsSettled(uint32_t group, TimeMs now) const
+bool FcServers::IsSettled(uint32_t group, const FcServer& best, TimeMs now) const
 {
     uint32_t all = 0, announced = 0, late = 0;
     for (const auto& server : m_servers)
     {
-        if (server->group != group)
+        if (server->group != group || server->failures > best.failures)
             continue;
         ++all;
         const uint32_t tried = Since(server->lastTried, now);
@@ -125,7 +133,7 @@ FcServer* FcServers::Best(TimeMs now) const
     if (!best || best->latency < QUICK_MS)
         return best;
     for (uint32_t group = 0; group < GROUPS; ++group)
-        if (!IsSettled(group, now))
+        if (!IsSettled(group, *best, now))
             return nullptr;
     return best;
 }

@@ -69,7 +69,10 @@ public:
 
     bool HasFailed(const FcServer& except) const;     // any other one
 
-    // The server of a group whose turn it is; null while the group must wait.
+    // This one is used from now on: others that have kept the client waiting count as failed.
+    void CountLate(const FcServer& chosen, TimeMs now);
+
+    // The server of a group whose turn it is; null while the group must wait. The preferred one doesn't wait for its group.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
@@ -85,7 +88,7 @@ public:
     auto end() const { return m_servers.end(); }
 
 private:
-    bool IsSettled(uint32_t group, TimeMs now) const;
+    bool IsSettled(uint32_t group, const FcServer& best, TimeMs now) const;
     bool WaitsForSounder(const FcServer& best, TimeMs now) const;
 
     struct Removed

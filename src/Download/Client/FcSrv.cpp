@@ -167,6 +167,8 @@ void FcSrvSelectServer()
     if (!chosen)
         return;
 
+    if (chosen != old)
+        s_state.servers.CountLate(*chosen, ExeTimeGetMs());
     // Those that are only connecting may turn out to be quicker.
     for (const auto& other : s_state.servers)
         if (other.get() != chosen)
