@@ -3,6 +3,7 @@
 #include "Base/Error/EdError.h"
 #include "Base/rtl/Log.h"
 #include "Platform/Exe/ExeApi.h"
+#include "Support/ChildTest.h"
 #include "Support/TestRoot.h"
 #include "Win/Kernel.h"
 
@@ -80,16 +81,10 @@ TEST(CrashReport, IsLeftByEachFailureOnAnyThread)
         std::filesystem::create_directory(root / "reports");
         setenv("KY_UNATTENDED", "1", 1);
         setenv("KY_FAILURE", failure.name, 1);
-        WCHAR program[1024];
-        GetModuleFileNameW(nullptr, program, std::size(program));
-        WCHAR options[] = u"test --gtest_also_run_disabled_tests --gtest_filter=CrashReport.DISABLED_Fails";
-        STARTUPINFOW startup = {};
-        startup.cb = sizeof startup;
-        PROCESS_INFORMATION process = {};
-        ASSERT_TRUE(CreateProcessW(program, options, nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
-        WaitForSingleObject(process.hProcess, INFINITE);
-        CloseHandle(process.hProcess);
-        CloseHandle(process.hThread);
+        const HANDLE process = StartTest(u"CrashReport.DISABLED_Fails");
+        ASSERT_TRUE(process);
+        WaitForSingleObject(process, INFINITE);
+        CloseHandle(process);
         const std::string report = root.Read("reports/Dramhold.log");
         EXPECT_NE(report.find(failure.says), report.npos) << report.substr(0, 500);
         EXPECT_NE(report.find("the last thing said"), report.npos) << "it isn't whole";

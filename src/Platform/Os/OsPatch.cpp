@@ -154,25 +154,20 @@ std::u16string GetArguments()
 }
 }
 
+// Whoever makes the mutex holds the lock for as long as it exists, also after its thread has ended: the process may still be at it.
+// Nobody waits for the mutex itself, since others couldn't get it from who does.
 void OsPatchLock()
 {
-    if (s_mutex)
-        return;
-    s_mutex = CreateMutexA(nullptr, TRUE, MUTEX);
-    if (!s_mutex)     // it starts all the same: two that are patched at once are rare
-        LogPrint(LOG_FAILURE, "OsPatch: no folder for locks can be had [%u]", GetLastError());
-    if (!s_mutex || GetLastError() != ERROR_ALREADY_EXISTS)
-        return;
-    if (WaitForSingleObject(s_mutex, INFINITE) != WAIT_ABANDONED)
-        return;
-    // The thread that held it has ended, but its process may still be at it. Nobody keeps the mutex while he sleeps, or
-    // two who wait would wait for each other.
-    do
+    while (!s_mutex)
     {
-        CloseHandle(s_mutex);
-        Sleep(MUTEX_STEP_MS);
         s_mutex = CreateMutexA(nullptr, TRUE, MUTEX);
-    } while (s_mutex && GetLastError() == ERROR_ALREADY_EXISTS);
+        if (!s_mutex)     // it starts all the same: two that are patched at once are rare
+            return LogPrint(LOG_FAILURE, "OsPatch: no folder for locks can be had [%u]", GetLastError());
+        if (GetLastError() != ERROR_ALREADY_EXISTS)
+            return;
+        CloseHandle(std::exchange(s_mutex, nullptr));
+        Sleep(MUTEX_STEP_MS);
+    }
 }
 
 void OsPatchUnlock()
