@@ -235,7 +235,7 @@ bool Deliver(W9xSocketRec* record, const uint8_t* data, uint32_t size)
         std::memmove(record->readBuffer, info.data + consumed, record->readCount);
         if (!keep)
         {
-            ShutDown(record, false);
+            ShutDown(record, true);     // the system would only tell once the peer has ended, too
             return false;
         }
     }
@@ -300,6 +300,14 @@ W9xSocketRec* FindById(uint32_t id)
     return found == std::end(s_table.byMessage) ? nullptr : *found;
 }
 
+// All that is there is read at once, but each read may bring another message: they would pile up before those of other lines.
+void ForgetReads(HWND window, UINT message)
+{
+    MSG next;
+    while (PeekMessage(&next, window, message, message, PM_NOREMOVE) && (next.lParam & 0xFFFF) == FD_READ)
+        PeekMessage(&next, window, message, message, PM_REMOVE);
+}
+
 LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
 {
     if (message == COMPLETE_CONNECT)
@@ -317,6 +325,7 @@ LRESULT WindowProcedure(HWND window, UINT message, WPARAM first, LPARAM second)
     switch (second & 0xFFFF)
     {
     case FD_READ:
+        ForgetReads(window, message);
         OnRead(record);
         break;
     case FD_WRITE:
