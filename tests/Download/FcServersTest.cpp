@@ -75,6 +75,9 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         {"longer for one that is connected", {{0, 100, 20000, 1}, {0, 0, 20000}}, -1},
         {"which may not help", {{0, 100, 13000, 1}, {0, 0, 100, 0, FcServerState::CONNECTING}}, 0},
         {"and isn't waited for once it has failed more often", {{0, 250}, {1, 0, 100, 1}}, 0},
+        {"nor is one for which they leave no room",
+         {{0, 250}, {1, 5, 100, 1}, {1, 5, 100, 1}, {1, 0, 10001, 0, FcServerState::IDLE}},
+         0},
         {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
     };
     for (const auto& c : cases)

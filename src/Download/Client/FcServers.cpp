@@ -98,9 +98,9 @@ bool FcServers::IsSettled(uint32_t group, const FcServer& best, TimeMs now) cons
     uint32_t all = 0, announced = 0, late = 0;
     for (const auto& server : m_servers)
     {
-        if (server->group != group || server->failures > best.failures)
+        if (server->group != group)
             continue;
-        ++all;
+        all += server->failures <= best.failures;
         const uint32_t tried = Since(server->lastTried, now);
         if (server->state == FcServerState::ANNOUNCED)
             ++announced;
