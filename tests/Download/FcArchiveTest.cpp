@@ -587,8 +587,11 @@ TEST_F(FcArchive, HasTheNewTableBeforeTheProgramThatBelongsToIt)
     Restart();
     const Announcing server(1, PROGRAM);
     const uint32_t request = FcRequestExecutable();
-    ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
     ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(PROGRAM, Sign(FC_FILE_PROGRAM, PROGRAM, {}))); }));
+    ASSERT_TRUE(Until([&] { return Read(FC_FILE_PROGRAM) != NONE; }));
+    FcPump();
+    EXPECT_FALSE(IsDone(request)) << "a server could send any program that was ever signed";
+    ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
     EXPECT_TRUE(Until([&] { return IsDone(request); }));
     EXPECT_EQ(Read(FC_FILE_DEPENDENCIES), SignedTable(1));
 }

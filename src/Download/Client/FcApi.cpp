@@ -368,7 +368,8 @@ void CompleteRequests()
     for (Request* request = s_state->requests.First(); request;)
     {
         Request* next = s_state->requests.Next(*request);
-        if (request->isExpanded && request->missing == 0)
+        // A program may be there before the table that names it.
+        if (request->isExpanded && request->missing == 0 && (request->key == 0 || s_state->table))
         {
             Tell(*request);
             Destroy(*request);
@@ -762,6 +763,7 @@ void FcApplyDependencyTable(std::unique_ptr<FcDepTable> table, FileId version)
     s_state->stored.reset();
     s_state->table = std::move(table);
     s_state->tableVersion = version;
+    s_state->hasFinished = true;     // if a request has waited for it alone
     if (!FcIsOfUse(s_state->announced))
         FcSrvDropServer();
     FindTableIfDue();

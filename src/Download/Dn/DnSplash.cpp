@@ -420,10 +420,10 @@ private:
         case Phase::PROGRAM:
         case Phase::CONTENT:
             servers = FcGetRequestStatus(m_request);
-            if (m_phase == Phase::PROGRAM && servers == FcState::DONE)
-                m_phase = Phase::HAND_OVER;
-            else if (FcIsOutdated() || FindNewerProgram() != m_program)
+            if (FcIsOutdated() || FindNewerProgram() != m_program)
                 BeginAnew();
+            else if (m_phase == Phase::PROGRAM && servers == FcState::DONE)
+                m_phase = Phase::HAND_OVER;
             else if (servers == FcState::DONE)
                 return End(!m_options.fetchesAll);
             break;
