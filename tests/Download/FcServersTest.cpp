@@ -136,7 +136,7 @@ TEST(FcServers, TakeTurnsAndRest)
 TEST(FcServers, ThePreferredOneIsTriedWhileItsGroupRests)
 {
     FcServers servers;
-    servers.Prefer(Address(2).ip, NOW);
+    servers.Prefer(std::vector{Address(2).ip}, NOW);
     for (uint8_t i = 0; i < 3; ++i)
         servers.Add(Address(i), 0, NOW);
     const auto tries = [&](uint8_t last)
@@ -170,7 +170,7 @@ TEST(FcServers, HaveFailedWhenTheyKeepTheClientWaiting)
         Servers servers({{0, 100}, c.other});
         const FcServer& chosen = **servers.begin();
         servers.CountLate(chosen, NOW);
-        EXPECT_EQ(servers.HasFailed(chosen), c.hasFailed) << c.what;
+        EXPECT_EQ(servers.begin()[1]->failures, c.hasFailed) << c.what;
     }
 }
 
@@ -212,6 +212,23 @@ TEST(FcServers, RememberWhoFailed)
     EXPECT_EQ(servers.Best(NOW + 20000), failed) << "the other one may never come back";
     const FcServer* const other = announce(1);
     EXPECT_EQ(servers.Best(NOW), other);
+}
+
+// Else two quick ones could take turns: each start would wait for the one that did well the last time.
+TEST(FcServers, RememberAllThatHaveDoneWell)
+{
+    std::vector<uint32_t> soundest;
+    for (const uint8_t failing : {0, 1})
+    {
+        FcServers servers;
+        servers.Prefer(soundest, NOW);
+        for (uint8_t last = 0; last < 3; ++last)
+            servers.Add(Address(last), last, NOW);
+        EXPECT_EQ(servers.Soundest(NOW), soundest);
+        ++servers.begin()[failing]->failures;
+        soundest = servers.Soundest(NOW);
+    }
+    EXPECT_EQ(soundest, std::vector{Address(2).ip});
 }
 
 TEST(FcServers, FewConnectAtATime)

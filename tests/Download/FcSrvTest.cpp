@@ -229,7 +229,6 @@ TEST_F(FcSrv, BeginsWithTheServerThatWasOfUseAfterOthersHadFailed)
             EXPECT_EQ(server->Receive(1), "");
         }
         sound.Announce();
-        FcSrvTrustServer();
         FcSrvStop();
     }
     FcSrvStart(false);
@@ -238,4 +237,20 @@ TEST_F(FcSrv, BeginsWithTheServerThatWasOfUseAfterOthersHadFailed)
     ExeSleep(50);
     sound.Announce();
     EXPECT_EQ(FcSrvGetPort(), sound.Port());
+}
+
+TEST_F(FcSrv, BeginsWithAnotherServerThanTheOneThatItHasLeft)
+{
+    {
+        const Server left(0), other(1);
+        left.Announce();
+        EXPECT_TRUE(FcLeaveServer());
+        FcSrvStop();
+    }
+    FcSrvStart(false);
+    const Server quick(2), other(1);
+    quick.Send(INFO);
+    ExeSleep(50);
+    other.Announce();
+    EXPECT_EQ(FcSrvGetPort(), other.Port());
 }

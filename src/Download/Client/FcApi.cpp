@@ -422,8 +422,6 @@ int32_t FindTable(uintptr_t)
     const bool isOther = announced.version != s_state->tableVersion;
     if (Request* request = FindOwn(announced.base); request && request->files[0] != announced)
         Destroy(*request);
-    if (s_state->table && !isOther)
-        FcSrvTrustServer();
     if (s_state->stored && !isOther)
     {
         std::unique_ptr<FcDepTable> table = std::move(s_state->stored);

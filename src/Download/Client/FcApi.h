@@ -61,7 +61,8 @@ bool FcIsOutdated();
 uint32_t FcRequestExecutable();     // once it is known; it arrives as FC_FILE_PROGRAM
 constexpr FileId FC_FILE_PROGRAM{4102};
 
-// What the last server has sent is genuine, but of no use here: another one comes first from now on. False when there is none.
+// What the last server has sent is genuine, but of no use here: another one comes first from now on, and in the
+// next run. False when there is none.
 bool FcLeaveServer();
 
 // Everything is there when as many items are done as were created.

@@ -26,7 +26,7 @@ struct FcFile
     bool operator==(const FcFile&) const = default;
 };
 
-constexpr FileId FC_FILE_PORT{1};                // the port and the server that worked
+constexpr FileId FC_FILE_PORT{1};                // the port and the servers that worked
 constexpr FileId FC_FILE_SECOND_TABLE{4096};     // of the same form as the next
 constexpr FileId FC_FILE_DEPENDENCIES{4097};     // the table of all files
 constexpr bool FcIsTable(FileId base)
@@ -69,7 +69,6 @@ bool FcSrvSendRequest(std::span<const FcWanted> files);
 bool FcSrvSendCancel();
 void FcSrvSetBusy(bool isBusy);             // whether files are on their way
 void FcSrvOnGenuineFile(uint32_t size);     // the selected server has sent it
-void FcSrvTrustServer();                    // it has the table of files by which this run goes
 void FcSrvDropServer();                     // for another one; FcOnServer is called meanwhile
 void FcSrvSetWindow(uint32_t set);
 uint16_t FcSrvGetPort();

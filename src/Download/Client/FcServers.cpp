@@ -45,17 +45,28 @@ void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
     std::rotate(known, known + 1, m_servers.end());
 }
 
-void FcServers::Prefer(uint32_t ip, TimeMs now)
+void FcServers::Prefer(std::span<const uint32_t> addresses, TimeMs now)
 {
-    m_hasPreferred = true;
-    if (std::ranges::none_of(m_removed, [&](const Removed& one) { return one.address.ip == ip; }))
-        m_removed.push_back({{.ip = ip}, 0, now});
+    m_hasPreferred |= !addresses.empty();
+    for (const uint32_t ip : addresses)
+        if (std::ranges::none_of(m_removed, [&](const Removed& one) { return one.address.ip == ip; }))
+            m_removed.push_back({{.ip = ip}, 0, now});
 }
 
-bool FcServers::HasFailed(const FcServer& except) const
+std::vector<uint32_t> FcServers::Soundest(TimeMs now) const
 {
-    return std::ranges::any_of(m_servers, [&](const auto& one) { return one.get() != &except && one->failures; }) ||
-           std::ranges::any_of(m_removed, [](const Removed& one) { return one.failures != 0; });
+    std::vector<std::pair<uint32_t, uint32_t>> all;     // failures and address
+    for (const auto& server : m_servers)
+        all.emplace_back(server->failures, server->address.ip);
+    for (const Removed& one : m_removed)
+        if (Since(one.since, now) < SOUNDER_PATIENCE_MS)     // else it may be gone for good
+            all.emplace_back(one.failures, one.address.ip);
+    std::ranges::sort(all);
+    std::vector<uint32_t> soundest;
+    for (const auto& [failures, ip] : all)
+        if (failures == all.front().first)
+            soundest.push_back(ip);
+    return m_hasPreferred || soundest.size() < all.size() ? soundest : std::vector<uint32_t>{};
 }
 
 void FcServers::CountLate(const FcServer& chosen, TimeMs now)

@@ -64,15 +64,16 @@ public:
     // from before RemoveIdle still count.
     void Add(const ExeAddress& address, uint32_t group, TimeMs now);
 
-    // The server of this address has done better than others in an earlier run: all others count as failed.
-    void Prefer(uint32_t ip, TimeMs now);
+    // The servers of these addresses have done better than others in an earlier run: all others count as failed.
+    void Prefer(std::span<const uint32_t> addresses, TimeMs now);
 
-    bool HasFailed(const FcServer& except) const;     // any other one
+    // The addresses of those that have failed least often, for the next run. None until somebody has failed.
+    std::vector<uint32_t> Soundest(TimeMs now) const;
 
     // This one is used from now on: others that have kept the client waiting count as failed.
     void CountLate(const FcServer& chosen, TimeMs now);
 
-    // The server of a group whose turn it is; null while the group must wait. The preferred one doesn't wait for its group.
+    // The server of a group whose turn it is; null while the group must wait. Preferred ones don't wait for their group.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.

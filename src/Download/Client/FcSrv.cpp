@@ -45,7 +45,7 @@ constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {
 struct Kept
 {
     uint16_t port = GAME_PORT;     // that worked
-    uint32_t trusted = 0;          // the address of the server that was of use after others had failed
+    std::vector<uint32_t> trusted;     // the addresses of servers that have done better than others
 };
 
 struct State
@@ -131,10 +131,15 @@ void FcSrvSendWindow(FcServer& server)
 // --- Which server ---
 
 template <typename Value>
-void Keep(Value& kept, Value value)
+void Keep(Value& kept, const Value& value)
 {
     if (std::exchange(kept, value) != value && !s_state.ticksToSave)
         s_state.ticksToSave = TICKS_TO_SAVE;
+}
+
+void KeepSoundest()
+{
+    Keep(s_state.kept.trusted, s_state.servers.Soundest(ExeTimeGetMs()));
 }
 
 void ShutDown(FcServer& server)
@@ -182,6 +187,7 @@ void Drop(FcServer& server)
 {
     server.changesPort |= server.state == FcServerState::CONNECTED;
     ++server.failures;
+    KeepSoundest();
     ShutDown(server);
     FcSrvOnDisconnect(server);
     FcSrvSelectServer();
@@ -448,16 +454,22 @@ Kept Load()
 {
     const KeptProfile stored;
     ProfileLoad(stored.profile.get(), stored.name);
-    const auto value = [&](const char16_t* key) { return ProfileGetUnsigned(stored.profile.get(), SECTION, key, 0); };
-    const uint32_t port = value(PORT_KEY);
-    return {port && port <= 0xFFFF ? static_cast<uint16_t>(port) : GAME_PORT, value(TRUSTED_KEY)};
+    const auto value = [&](const char16_t* key, size_t index)
+    { return ProfileGetUnsigned(stored.profile.get(), SECTION, key, 0, static_cast<uint32_t>(index)); };
+    Kept kept;
+    if (const uint32_t port = value(PORT_KEY, 0); port && port <= 0xFFFF)
+        kept.port = static_cast<uint16_t>(port);
+    while (const uint32_t ip = value(TRUSTED_KEY, kept.trusted.size()))
+        kept.trusted.push_back(ip);
+    return kept;
 }
 
 void Save(const Kept& kept)
 {
     const KeptProfile stored;
     ProfileSetUnsigned(stored.profile.get(), SECTION, PORT_KEY, kept.port);
-    ProfileSetUnsigned(stored.profile.get(), SECTION, TRUSTED_KEY, kept.trusted);
+    for (size_t i = 0; i < kept.trusted.size(); ++i)
+        ProfileSetUnsigned(stored.profile.get(), SECTION, TRUSTED_KEY, kept.trusted[i], static_cast<uint32_t>(i));
     ProfileSave(stored.profile.get(), stored.name);
 }
 
@@ -526,6 +538,7 @@ void FcSrvSelect(FcServer& server)
     s_state.patience.Renew(server.lastReceived);
     s_state.allowance.Renew(server.failures);
     Keep(s_state.kept.port, ExeAddrGetPort(server.address));
+    KeepSoundest();
 
     char16_t address[32];
     ExeAddrToString(server.address, address, std::size(address), ExeAddrStyle::IP_AND_PORT);
@@ -583,8 +596,7 @@ void FcSrvStart(bool useFullNames)
         return;
     s_state.usesFullNames = useFullNames;
     s_state.kept = kept;
-    if (kept.trusted)
-        s_state.servers.Prefer(kept.trusted, ExeTimeGetMs());
+    s_state.servers.Prefer(kept.trusted, ExeTimeGetMs());
     s_state.isStopping = false;
     FcSrvLookupRound();
     ExeTimerCreate(&s_state.timer, FcSrvTimerProc, TICK_MS, 0, PropGetContext());
@@ -681,13 +693,6 @@ void FcSrvOnGenuineFile(uint32_t size)
         --s_state.selected->failures;
 }
 
-void FcSrvTrustServer()
-{
-    const std::lock_guard guard(g_fcLock);
-    if (s_state.selected && (s_state.kept.trusted || s_state.servers.HasFailed(*s_state.selected)))
-        Keep(s_state.kept.trusted, s_state.selected->address.ip);
-}
-
 void FcSrvDropServer()
 {
     const std::lock_guard guard(g_fcLock);
@@ -700,6 +705,7 @@ bool FcLeaveServer()
     const std::lock_guard guard(g_fcLock);
     if (!s_state.latest || !s_state.servers.PutLast(*s_state.latest))
         return false;
+    KeepSoundest();
     FcSrvDropServer();
     return true;
 }

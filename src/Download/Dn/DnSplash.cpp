@@ -604,7 +604,8 @@ private:
         // right one.
         for (const FileId file : {m_program, FC_FILE_PROGRAM})
             FileArchiveDelete(nullptr, file);
-        if (std::exchange(m_hasAskedOther, true) || !FcLeaveServer())
+        const bool hasOther = FcLeaveServer();     // the next start begins with it
+        if (std::exchange(m_hasAskedOther, true) || !hasOther)
             return Fail(NOT_INSTALLED_TEXT);
         m_request = FcRequestExecutable();
         m_phase = Phase::PROGRAM;
