@@ -100,6 +100,17 @@ TEST(FcAllowance, EndsUnlessGenuineFilesCome)
     }
 }
 
+TEST(FcAllowance, IsLowOnceLittleHasComeForSomeSeconds)
+{
+    FcAllowance allowance;
+    allowance.Renew(1);
+    EXPECT_FALSE(allowance.IsLow());
+    allowance.Spend(10000);
+    EXPECT_TRUE(allowance.IsLow());
+    allowance.AddGenuineFile(1);
+    EXPECT_FALSE(allowance.IsLow());
+}
+
 TEST(FcAllowance, EnoughSoundFilesMakeUpForAFailure)
 {
     FcAllowance allowance;

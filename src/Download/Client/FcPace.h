@@ -68,11 +68,12 @@ public:
             m_earnedMs = 0;
         return makesUp;
     }
+    bool IsLow() const { return m_mostMs - m_leftMs >= LOW_MS; }
     bool IsOver() const { return m_leftMs == 0; }
 
 private:
-    static constexpr uint32_t FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100, BYTES_IN_MS = 64,
-                              MS_FOR_FAILURE = 5000;
+    static constexpr uint32_t LOW_MS = 10000, FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100,
+                              BYTES_IN_MS = 64, MS_FOR_FAILURE = 5000;
 
     uint32_t m_mostMs = FIRST_MS, m_leftMs = FIRST_MS, m_earnedMs = 0;
 };

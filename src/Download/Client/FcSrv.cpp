@@ -710,6 +710,13 @@ bool FcLeaveServer()
     return true;
 }
 
+void FcLeaveSlowServer()
+{
+    const std::lock_guard guard(g_fcLock);
+    if (s_state.allowance.IsLow())
+        FcLeaveServer();
+}
+
 void FcSrvSetWindow(uint32_t set)
 {
     const std::lock_guard guard(g_fcLock);
