@@ -1,5 +1,6 @@
 #include "Ui/Shell/UiError.h"
 
+#include "Download/Client/FcSrv.h"
 #include "Events/ControlEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Net/Client/GcAccount.h"
@@ -121,4 +122,19 @@ TEST_F(UiErrorTest, WhoeverLogsInAgainGoesOn)
         EXPECT_FALSE(FrIsValid(dialog));
     }
     GcGetAccount() = {};
+}
+
+// It holds back the new version, and the next start would else begin with it again.
+TEST_F(UiErrorTest, AnOldClientLeavesItsFileServer)
+{
+    const ExeAddress other = Address(u"10.0.0.1:6112");
+    FcSrvOnLookup(0, u"", {&other, 1});
+    FcServer server;
+    server.state = FcServerState::ANNOUNCED;
+    FcSrvSelect(server);
+    const GcLoginReply noAccess{.result = 18}, isOld{.result = 17};
+    Says(noAccess);
+    EXPECT_EQ(server.failures, 0u);
+    Says(isOld);
+    EXPECT_GT(server.failures, 0u);
 }

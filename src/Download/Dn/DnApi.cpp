@@ -334,6 +334,12 @@ bool DnIsOutdated()
     return s_state.isEnabled && FcIsOutdated();
 }
 
+void DnLeaveOldServer()
+{
+    if (!DnIsOutdated())
+        FcLeaveServer();
+}
+
 void DnRequestManifest1()
 {
     Release(DN_SHOWS_PROGRESS);

@@ -40,6 +40,9 @@ bool DnIsEnabled();
 // Servers have a new version of the game since this client was started: it has to be started anew.
 bool DnIsOutdated();
 
+// The log-in says so. A file server that knows of no new version is left, else the next start would go by it again.
+void DnLeaveOldServer();
+
 void DnRequestManifest1();
 void DnRequestGameManifests();
 enum class DnMode : uint32_t     // what the player sees

@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Str.h"
 #include "Client/Mission/MsCli.h"
+#include "Download/Dn/DnApi.h"
 #include "Events/ControlEvents.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/GcApi.h"
@@ -373,6 +374,8 @@ FrameId UiErrorCreateDialog(FrameId parent, uint32_t child, CodedText text, uint
 
 FrameId UiErrorCreateRequestDialog(FrameId parent, uint32_t child, const UiFailure& failure)
 {
+    if (failure.Result() == RESULT_CLIENT_IS_OLD)
+        DnLeaveOldServer();
     return UiErrorCreateResultDialog(parent, child, UiErrorRequestText(failure));
 }
 
