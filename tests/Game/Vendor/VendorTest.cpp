@@ -3,6 +3,7 @@
 #include "Events/AgentEvents.h"
 #include "GameControls/WindowFixture.h"
 #include "Messages/CharacterMsg.h"
+#include "Ui/BareControls/CtlEdit.h"
 #include "Ui/BareControls/CtlFrameList.h"
 #include "Ui/BareControls/CtlPage.h"
 #include "Ui/BareControls/CtlView.h"
@@ -10,7 +11,7 @@
 
 namespace
 {
-constexpr uint32_t MERCHANT = 1, COLLECTOR = 2, CRAFTER = 3, TRADER = 12, TRADER_BUYS = 13;
+constexpr uint32_t MERCHANT = 1, COLLECTOR = 2, CRAFTER = 3, REGISTRAR = 6, TRADER = 12, TRADER_BUYS = 13;
 
 class VendorTest : public WindowTest
 {
@@ -86,6 +87,14 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     m_server.Say(In::GoldRemove{.agent = Pockets::OWNER, .amount = 61});
     Turn();
     EXPECT_FALSE(CanDeal(0)) << "39 gold are not enough";
+}
+
+TEST_F(VendorTest, WhoFoundsAGuildWritesItsNameAtOnce)
+{
+    Meet(REGISTRAR, {});
+    m_user.Type(u"The Long Table");
+    Settle();
+    EXPECT_EQ(std::u16string(CtlEditGetText(FrGetKeyFocus())), u"The Long Table");
 }
 
 // The answer to a purchase or for a price may be lost.

@@ -6,6 +6,7 @@
 #include "Events/GuildEvents.h"
 #include "Text/TextNames.h"
 #include "Ui/Game/Shared/Window/GmAwait.h"
+#include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/GameControls/UiControls.h"
 #include "Ui/GameControls/UiNameCreator.h"
 
@@ -97,6 +98,7 @@ constexpr FrRow<GuFound> ROWS[] = {
     FrOn<FrCreateMsg, &GuFound::Create>,
     FrOn<FrLayoutMsg, &GuFound::Arrange>,
     FrOn<FrMeasureMsg, &GuFound::Arrange>,
+    FrOn<VnShowMsg, &GuFound::GoTo<NAME>>,
     // the player
     FrFrom<NAME, CtlChanged, &GuFound::Update>,
     FrFrom<TAG, CtlChanged, &GuFound::Update>,

@@ -1,4 +1,4 @@
-// Where a guild is founded: its name and its tag.
+// Where a guild is founded: its name and its tag. Takes VnShowMsg.
 #pragma once
 
 #include "Ui/Frame/FrClass.h"
