@@ -443,6 +443,15 @@ TEST_F(GmViewTest, BeginsWithWhatIsThere)
     }
 }
 
+TEST_F(GmViewTest, WhoHasFallenReadsByWhat)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    const FrMetrics hint = FrGetMetrics(GmViewFind(GmChild::HINT)),
+                    blows = FrGetMetrics(GmViewFind(GmChild::DAMAGE_MONITOR));
+    EXPECT_LE(hint.position.y + hint.size.height, blows.position.y) << "a hint comes at the same time";
+}
+
 // Also on the second map, where the camera begins anew.
 TEST_F(GmViewTest, EachWayOfTheCameraHasAView)
 {
