@@ -443,6 +443,21 @@ TEST_F(GmViewTest, BeginsWithWhatIsThere)
     }
 }
 
+// On whichever side of the player that is.
+TEST_F(GmViewTest, WhoSpeaksStaysBesideTheWindow)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    for (const AgentId agent : {FOE, PERSON})
+    {
+        GamePost(Conversation{true, agent, CodedText(TEXT_CANCEL)});
+        ShowFrame(0.1f);
+        const FrMetrics window = FrGetMetrics(GmWindowFind(GmWindow::NPC_INTERACT));
+        const float middle = window.position.x + window.size.width / 2 - window.parent.width / 2;
+        EXPECT_LT(middle * FindPoint(AvAgentGetPosition(agent)).x, 0) << IdNumber(agent);
+    }
+}
+
 TEST_F(GmViewTest, WhoHasFallenReadsByWhat)
 {
     OpenView();

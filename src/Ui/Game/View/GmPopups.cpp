@@ -28,6 +28,7 @@
 #include "Ui/Game/Scene/GmLabel.h"
 #include "Ui/Game/Scene/GmOverlay.h"
 #include "Ui/Game/Scene/GmQuestComplete.h"
+#include "Ui/Game/Shared/Camera/GmCam.h"
 #include "Ui/Game/Shared/Window/GmFollow.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
 #include "Ui/Game/Shared/Window/GmNotice.h"
@@ -85,7 +86,9 @@ public:
             return GmWindowClose(GmWindow::NPC_INTERACT);
         GmWindowClosePersons();
         m_person = in.agent;
-        GmWindowOpen(GmWindow::NPC_INTERACT, in);
+        const FrameId window = GmWindowOpen(GmWindow::NPC_INTERACT, in);
+        if (FrIsValid(window) && StandsRight(in.agent))
+            FrFormApplyTo(window, u"GmView-Talk-Left");     // or it would cover whoever speaks
     }
     void OfferSkill(const SkillTested& in)
     {
@@ -340,6 +343,13 @@ private:
             FrFormApply(Frame(), u"GmView-Popup");
         }
         return Child(GmChild::UNLOCK);
+    }
+    static bool StandsRight(AgentId agent)     // of the middle of the picture, where the player is
+    {
+        if (!AvAgentIsValid(agent))
+            return false;
+        const Vec3 ahead = GmCamGetViewDirection(), way = AvAgentGetPosition(agent) - GmCamGetView().eye;
+        return Vec2Cross({ahead.x, ahead.y}, {way.x, way.y}) < 0;
     }
     bool IsUnseen() const { return m_isHidden || m_isOpening || CiCliIsRunning(); }
     // Whoever types in a window goes on there after the scene: his keys would act otherwise.
