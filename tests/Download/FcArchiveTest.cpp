@@ -219,6 +219,26 @@ TEST_F(FcArchive, StoresWhatIsAskedForAndWhatItNeeds)
     EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
 }
 
+// A map that is expanded without its models has no walls, for good.
+TEST_F(FcArchive, WaitsForWhatAFileNeedsAlsoWhenItIsWantedAnew)
+{
+    const Served files[] = {{{NEW, BASE}, {OTHER}}, {{OTHER_NEW, OTHER}}};
+    const Content first = SomeContent(30000, 1), second = SomeContent(500, 2);
+    uint32_t key = Request({BASE});
+    Connect(files);
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, first)));
+    FcReleaseRequest(key);
+    FcOnServer({});
+
+    key = Request({BASE});
+    Connect(files);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(Read(BASE), NONE);
+    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, second)));
+    ASSERT_TRUE(Until([&] { return IsDone(key); }));
+    EXPECT_EQ(Read(BASE), first);
+}
+
 TEST_F(FcArchive, ReplacesOlderVersions)
 {
     const struct

@@ -368,6 +368,8 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     const FcGuard guard(g_fcLock);
     if (FcJob* job = s_state->jobs.Find(file.version))
     {
+        if (job->number == 0)
+            job->number = ++s_state->lastNumber;
         RaisePriority(*job, priority);
         const bool isPending = job->isWorking || job->phase != FcPhase::WAITING;
         return {.isPending = isPending, .reference = job->reference};
@@ -412,7 +414,10 @@ void FcArchiveForget(FileId version)
 {
     const FcGuard guard(g_fcLock);
     FcJob* job = s_state->jobs.Find(version);
-    if (job && !job->isWorking && job->phase == FcPhase::WAITING)
+    if (!job)
+        return;
+    job->number = 0;     // when it is wanted again, so is what it needs, before it
+    if (!job->isWorking && job->phase == FcPhase::WAITING)
         delete job;
 }
 
