@@ -696,6 +696,26 @@ TEST_F(FcArchive, AsksForANewerTableBeforeAllElse)
     EXPECT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
 }
 
+// Nobody else may ever have it, and who is on the way to a map waits until nothing is wanted any more.
+TEST_F(FcArchive, WaitsForANewerTableOnlyWhileAServerSpeaksOfIt)
+{
+    const TestProgramKey key(root);
+    Store({TABLES[0], FC_FILE_DEPENDENCIES}, SignedTable(0));
+    Store({OnlyIn(0), OnlyIn(0)}, SomeContent(100, 1));
+    Restart();
+    Request({OnlyIn(0)});
+    FcProgress progress;
+    {
+        const Announcing server(0, PROGRAM);
+        ASSERT_TRUE(Until([] { return GoesBy(0); }));
+    }
+    {
+        const Announcing server(1, PROGRAM);
+        ASSERT_TRUE(Until([&] { return FcGetProgress(progress) != FcState::DONE; }));
+    }
+    EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
+}
+
 // Else it would lead each start to a table without it, as long as it is the quickest.
 TEST_F(FcArchive, LeavesAServerWhoseTableLacksWhatTheGameNeeds)
 {

@@ -642,6 +642,9 @@ void FcOnServer(const FcServerInfo& info)
     if (!s_state->isConnected)
     {
         ++s_state->lostLines;
+        // Only this server may have spoken of a newer table.
+        if (Request* request = s_state->table ? FindOwn(FC_FILE_DEPENDENCIES) : nullptr)
+            Destroy(*request);
         StartOver();
         while (Item* item = s_state->flight.First())
             TakeOutOfFlight(*item);
