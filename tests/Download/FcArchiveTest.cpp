@@ -321,6 +321,29 @@ TEST_F(FcArchive, FetchesDamagedFilesAgain)
     EXPECT_EQ(Read(BASE), content);
 }
 
+// By itself, it would come without what it needs.
+TEST_F(FcArchive, FetchesADamagedFileAgainOnlyForThoseWhoWantIt)
+{
+    const Served served = {{NEW, BASE}};
+    FcReceived damaged = Pack(NEW, SomeContent(500, 1));
+    damaged.check ^= 1;
+    uint32_t key = Request({BASE});
+    Connect({&served, 1});
+    {
+        const FcGuard guard(g_fcLock);     // nobody looks into it yet
+        EXPECT_TRUE(FcOnFileReceived(FcReceived(damaged)));
+        FcReleaseRequest(key);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_TRUE(IsDone(0));
+
+    key = Request({BASE});
+    for (int time = 0; time < 2; ++time)
+        ASSERT_TRUE(Until([&] { return FcOnFileReceived(FcReceived(damaged)); }));
+    FcReleaseRequest(key);
+    EXPECT_TRUE(IsDone(0));
+}
+
 // Each time the server is lost, and with it all that it still owes.
 TEST_F(FcArchive, AFileThatIsAlwaysDamagedHoldsUpNoOthers)
 {

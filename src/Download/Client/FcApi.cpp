@@ -185,7 +185,7 @@ Request& MakeRequest(uint32_t priority, uint32_t key)
     return *request;
 }
 
-// Files that others want as well keep the priority that those give them.
+// Files that others want as well keep the priority that those give them. What was damaged is fetched again for those only.
 void Destroy(Request& request)
 {
     for (const FcFile& file : request.files)
@@ -193,6 +193,11 @@ void Destroy(Request& request)
         Item* item = s_state->items.Find(file.version);
         if (!item || std::erase(item->waiting, &request) == 0)
             continue;
+        if (item->waiting.size() == 1 && item->waiting[0]->key == 0)
+        {
+            delete item->waiting[0];
+            item->waiting.clear();
+        }
         uint32_t priority = 0;
         for (const Request* other : item->waiting)
             priority = std::max(priority, other->priority);
@@ -220,6 +225,8 @@ void AddFiles(Request& request, std::span<const FcFile> files)
             if (presence.isPending)
                 MarkDone(*item, true);
         }
+        if (item->waiting.empty())
+            FcArchivePutLast(file.version);
         item->waiting.push_back(&request);
         request.files.push_back(file);
     }
@@ -383,12 +390,13 @@ void DestroyRequests(void*)
 {
     const FcGuard guard(g_fcLock);
     for (Request* request = s_state->requests.First(); request;)
-    {
-        Request* next = s_state->requests.Next(*request);
         if (request->key != 0 && request->owner == PropGetContext())
-            Destroy(*request);
-        request = next;
-    }
+        {
+            Destroy(*request);     // and others with it
+            request = s_state->requests.First();
+        }
+        else
+            request = s_state->requests.Next(*request);
 }
 const PropModule s_module(PropSlot::FILE_CLIENT, nullptr, DestroyRequests);
 
@@ -734,9 +742,11 @@ void FcOnFileStored(FileId version)
 void FcRefetchFile(const FcFile& file)
 {
     const FcGuard guard(g_fcLock);
-    AddOwn(file);
     Item* item = s_state->items.Find(file.version);
-    if (item && std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
+    if (!item || item->waiting.empty())     // nobody wants it any more
+        return FcArchiveForget(file.version);
+    AddOwn(file);
+    if (std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
         item->isLast = std::exchange(item->hasCostLine, true);     // the next server may have it whole
         FcSrvDropServer();

@@ -368,8 +368,6 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     const FcGuard guard(g_fcLock);
     if (FcJob* job = s_state->jobs.Find(file.version))
     {
-        if (job->number == 0)
-            job->number = ++s_state->lastNumber;
         RaisePriority(*job, priority);
         const bool isPending = job->isWorking || job->phase != FcPhase::WAITING;
         return {.isPending = isPending, .reference = job->reference};
@@ -384,7 +382,6 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     const FcDepTable* const table = FcGetTable();
     auto* job = new FcJob(s_state->archive, file, reference, table ? table->FindDigest(file) : std::nullopt);
     job->priority = priority;
-    job->number = ++s_state->lastNumber;
     s_state->jobs.Insert(*job);
     const bool isStored = job->phase == FcPhase::STORED;
     if (isStored)
@@ -393,6 +390,13 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
         Wake();
     }
     return {.isPending = isStored, .reference = reference};
+}
+
+void FcArchivePutLast(FileId version)
+{
+    const FcGuard guard(g_fcLock);
+    if (FcJob* job = s_state->jobs.Find(version))
+        job->number = ++s_state->lastNumber;
 }
 
 void FcArchiveReceive(FcReceived&& file, FileId reference)
@@ -414,10 +418,7 @@ void FcArchiveForget(FileId version)
 {
     const FcGuard guard(g_fcLock);
     FcJob* job = s_state->jobs.Find(version);
-    if (!job)
-        return;
-    job->number = 0;     // when it is wanted again, so is what it needs, before it
-    if (!job->isWorking && job->phase == FcPhase::WAITING)
+    if (job && !job->isWorking && job->phase == FcPhase::WAITING)
         delete job;
 }
 

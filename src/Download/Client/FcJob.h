@@ -73,7 +73,7 @@ public:
     ListLink inMemory;     // while it is there and not stored
     TimeMs arrived = 0;
     uint32_t priority = 0;
-    uint32_t number = 0;     // files that others need were asked for before them; 0 when nobody wants it
+    uint32_t number = 0;     // files that others need were asked for before them
     bool isForGame = false;
     bool isWorking = false;
 
