@@ -622,6 +622,25 @@ TEST_F(FcArchive, KeepsAFileWhoseIdAServerGivesItsTable)
     EXPECT_EQ(Read(BASE), content);
 }
 
+// What it has sent as such may still be looked at when another server is there.
+TEST_F(FcArchive, GetsAFileWhoseIdAServerHasGivenItsTable)
+{
+    const TestProgramKey key(root);
+    const Content content = SomeContent(100, 1);
+    const Served files[] = {{{OLD, OLD}}};
+    const Content table = Sign(FC_FILE_DEPENDENCIES, TABLES[0], WithDigests(TableOf(files), {content}));
+    const FcReceived large = Pack(OLD, Content(40 << 20));
+    const uint32_t request = Request({OLD});
+    FcOnServer({PROGRAM, OLD, 0});
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(FcReceived(large)); }));
+    FcOnServer({});
+    FcOnServer({PROGRAM, TABLES[0], 0});
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(TABLES[0], table)); }));
+    ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(OLD, content)); }));
+    EXPECT_TRUE(Until([&] { return IsDone(request); }));
+    EXPECT_EQ(Read(OLD), content);
+}
+
 // The program that is there by then may need what only a new table names, and another server may still have the old one.
 TEST_F(FcArchive, HasTheNewTableBeforeTheProgramThatBelongsToIt)
 {

@@ -716,6 +716,13 @@ bool CameFromThisServer(const Item& item)
 {
     return item.line == s_state->lostLines;
 }
+
+// A server may have given its table the id of another file, which is wanted by now.
+bool IsWanted(const FcFile& file)
+{
+    const Item* item = s_state->items.Find(file.version);
+    return item && item->file == file && !item->waiting.empty();
+}
 }
 
 void FcOnFileGenuine(FileId version, uint32_t size)
@@ -742,10 +749,10 @@ void FcOnFileStored(FileId version)
 void FcRefetchFile(const FcFile& file)
 {
     const FcGuard guard(g_fcLock);
-    Item* item = s_state->items.Find(file.version);
-    if (!item || item->waiting.empty())     // nobody wants it any more
+    if (!IsWanted(file))
         return FcArchiveForget(file.version);
     AddOwn(file);
+    Item* item = s_state->items.Find(file.version);
     if (std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
         item->isLast = std::exchange(item->hasCostLine, true);     // the next server may have it whole
@@ -789,6 +796,8 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
     // A server may have called it by the id of another file, which stays.
     if (FileArchiveFindStream(s_state->archive, file.version, FC_STREAM_ARRIVED))
         FcDropContent(FileGetBackend(s_state->archive), file.version);
+    if (!IsWanted(file))
+        return FcArchiveForget(file.version);
     // Who has a table can do without a newer one.
     const bool isNeeded = !s_state->table || file.base == FC_FILE_PROGRAM;
     if (isNeeded && ++s_state->corruptFiles > MOST_CORRUPT_FILES)
