@@ -39,7 +39,8 @@
 //     dapple COLOR SIZE SHARE      spots of another colour on the last piece
 //     paint  COLOR X,Y,Z RX,RY,RZ [SOFT]     colours whatever lies in such a ball
 //     only   MOVE ...              the pieces that follow are seen only during these movements; without any: always
-//     push   ball|limb|back BONE X,Y,Z TOWARD RADIUS     what sheets don't pass: limbs begin there and never end, a back is flat
+//     push   ball|limb|back BONE X,Y,Z TOWARD RADIUS     what sheets and drapes don't pass: limbs
+//                                  begin there and never end, a back is flat
 //
 // What other modules know of props:
 //

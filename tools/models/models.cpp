@@ -118,7 +118,7 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
     bool isSaved = true;
     for (const Drape& drape : model.drapes)
     {
-        cloth.Add(MakeDrapeSheet(drape), static_cast<uint32_t>(content.materials.size()), {});
+        cloth.Add(MakeDrapeSheet(drape), static_cast<uint32_t>(content.materials.size()), model.body.pushes);
         content.textures.push_back(FileId{drape.texture});
         content.materials.push_back({static_cast<uint8_t>(content.textures.size() - 1), drape.isCape ? 2 : -1});
         isSaved &= output.SaveTexture(FileId{drape.texture}, PaintDrape(drape), false, false);
