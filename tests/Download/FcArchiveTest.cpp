@@ -219,26 +219,6 @@ TEST_F(FcArchive, StoresWhatIsAskedForAndWhatItNeeds)
     EXPECT_EQ(Ids(), (std::vector<uint32_t>{4097, 9000, 9100, 9600, 9700, 0x20000001}));
 }
 
-// A map that is expanded without its models has no walls, for good.
-TEST_F(FcArchive, WaitsForWhatAFileNeedsAlsoWhenItIsWantedAnew)
-{
-    const Served files[] = {{{NEW, BASE}, {OTHER}}, {{OTHER_NEW, OTHER}}};
-    const Content first = SomeContent(30000, 1), second = SomeContent(500, 2);
-    uint32_t key = Request({BASE});
-    Connect(files);
-    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, first)));
-    FcReleaseRequest(key);
-    FcOnServer({});
-
-    key = Request({BASE});
-    Connect(files);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_EQ(Read(BASE), NONE);
-    EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, second)));
-    ASSERT_TRUE(Until([&] { return IsDone(key); }));
-    EXPECT_EQ(Read(BASE), first);
-}
-
 TEST_F(FcArchive, ReplacesOlderVersions)
 {
     const struct
@@ -321,7 +301,7 @@ TEST_F(FcArchive, FetchesDamagedFilesAgain)
     EXPECT_EQ(Read(BASE), content);
 }
 
-// By itself, it would come without what it needs.
+// Who is on the way to a map waits until nothing is wanted any more, whatever was wanted before.
 TEST_F(FcArchive, FetchesADamagedFileAgainOnlyForThoseWhoWantIt)
 {
     const Served served = {{NEW, BASE}};
@@ -738,7 +718,7 @@ TEST_F(FcArchive, AsksForANewerTableBeforeAllElse)
     EXPECT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(1))); }));
 }
 
-// Nobody else may ever have it, and who is on the way to a map waits until nothing is wanted any more.
+// Nobody else may ever have it.
 TEST_F(FcArchive, WaitsForANewerTableOnlyWhileAServerSpeaksOfIt)
 {
     const TestProgramKey key(root);

@@ -225,8 +225,6 @@ void AddFiles(Request& request, std::span<const FcFile> files)
             if (presence.isPending)
                 MarkDone(*item, true);
         }
-        if (item->waiting.empty())
-            FcArchivePutLast(file.version);
         item->waiting.push_back(&request);
         request.files.push_back(file);
     }

@@ -382,6 +382,7 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
     const FcDepTable* const table = FcGetTable();
     auto* job = new FcJob(s_state->archive, file, reference, table ? table->FindDigest(file) : std::nullopt);
     job->priority = priority;
+    job->number = ++s_state->lastNumber;
     s_state->jobs.Insert(*job);
     const bool isStored = job->phase == FcPhase::STORED;
     if (isStored)
@@ -390,13 +391,6 @@ FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority)
         Wake();
     }
     return {.isPending = isStored, .reference = reference};
-}
-
-void FcArchivePutLast(FileId version)
-{
-    const FcGuard guard(g_fcLock);
-    if (FcJob* job = s_state->jobs.Find(version))
-        job->number = ++s_state->lastNumber;
 }
 
 void FcArchiveReceive(FcReceived&& file, FileId reference)

@@ -121,9 +121,6 @@ struct FcPresence
 // A file that isn't present is expected from now on, and makes room for itself among the older versions.
 FcPresence FcArchiveCheck(const FcFile& file, uint32_t priority);
 
-// It waits for those that it needs, of those that were put last before it.
-void FcArchivePutLast(FileId version);
-
 // Takes a file that is expected. The reference is the one that was named when it was asked for.
 void FcArchiveReceive(FcReceived&& file, FileId reference);
 void FcArchiveForget(FileId version);     // nobody wants it any more; what has arrived of it stays
