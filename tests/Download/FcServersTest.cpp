@@ -132,23 +132,25 @@ TEST(FcServers, TakeTurnsAndRest)
     EXPECT_EQ(tried(NOW + 0x90000000), 2);
 }
 
-// Or each start would wait anew for those that don't answer.
-TEST(FcServers, ThePreferredOneIsTriedWhileItsGroupRests)
+// Or bad ones would keep it from being tried at all.
+TEST(FcServers, ASounderOneWaitsForNoneOfItsGroup)
 {
-    FcServers servers;
-    servers.Prefer(std::vector{Address(2).ip}, NOW);
-    for (uint8_t i = 0; i < 3; ++i)
-        servers.Add(Address(i), 0, NOW);
-    const auto tries = [&](uint8_t last)
+    const struct
     {
-        FcServer* const server = servers.NextToTry(0, NOW);
-        if (server)
-            server->lastTried = NOW;
-        return server && ExeAddrEqualIp(server->address, Address(last));
+        const char* what;
+        Servers::Known others;
+        bool isTried;
+    } cases[] = {
+        {"the group rests", {0, 0, 100, 0, FcServerState::IDLE}, false},
+        {"after one that has failed", {0, 0, 100, 1, FcServerState::IDLE}, true},
+        {"the group is full", {0, 5, 10001, 0}, false},
+        {"of those that have failed", {0, 5, 10001, 1}, true},
     };
-    EXPECT_TRUE(tries(0));
-    EXPECT_TRUE(tries(2));
-    EXPECT_FALSE(servers.NextToTry(0, NOW));
+    for (const auto& c : cases)
+    {
+        Servers servers({c.others, c.others, {0, 0, 10001, 0, FcServerState::IDLE}});
+        EXPECT_EQ(servers.NextToTry(0, NOW) != nullptr, c.isTried) << c.what;
+    }
 }
 
 TEST(FcServers, HaveFailedWhenTheyKeepTheClientWaiting)

@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr uint32_t MOST_CONNECTING = 5;
+constexpr ptrdiff_t MOST_CONNECTING = 5;
 constexpr uint32_t MOST_IN_GROUP = 2;     // connections that are open or opening
 constexpr uint32_t GROUP_REST_MS = 5000;
 constexpr uint32_t SERVER_REST_MS = 10000;
@@ -76,28 +76,30 @@ void FcServers::CountLate(const FcServer& chosen, TimeMs now)
             server->failures += server->state == FcServerState::CONNECTING || server->state == FcServerState::CONNECTED;
 }
 
+// Those that have failed more often take neither its place nor its time.
+bool FcServers::MayBeTried(const FcServer& server, TimeMs now) const
+{
+    if (server.state != FcServerState::IDLE || Since(server.lastTried, now) < SERVER_REST_MS)
+        return false;
+    uint32_t open = 0;
+    for (const auto& other : m_servers)
+    {
+        if (other->group != server.group || other->failures > server.failures)
+            continue;
+        if (Since(other->lastTried, now) < GROUP_REST_MS)
+            return false;
+        open += other->state != FcServerState::IDLE;
+    }
+    return open < MOST_IN_GROUP;
+}
+
 FcServer* FcServers::NextToTry(uint32_t group, TimeMs now)
 {
-    uint32_t connecting = 0, inGroup = 0;
-    bool rests = false;
-    for (const auto& server : m_servers)
-    {
-        connecting += server->state == FcServerState::CONNECTING;
-        if (server->group != group)
-            continue;
-        inGroup += server->state != FcServerState::IDLE;
-        rests |= Since(server->lastTried, now) < GROUP_REST_MS;
-    }
-    if (connecting >= MOST_CONNECTING || inGroup >= MOST_IN_GROUP)
+    const auto isConnecting = [](const auto& server) { return server->state == FcServerState::CONNECTING; };
+    if (std::ranges::count_if(m_servers, isConnecting) >= MOST_CONNECTING)
         return nullptr;
-
-    const auto mayBeTried = [&](const auto& server)
-    {
-        const bool isPreferred = m_hasPreferred && server->failures == 0;
-        return server->group == group && server->state == FcServerState::IDLE && (!rests || isPreferred) &&
-               Since(server->lastTried, now) >= SERVER_REST_MS;
-    };
-    const auto next = std::ranges::find_if(m_servers, mayBeTried);
+    const auto next = std::ranges::find_if(m_servers, [&](const auto& server)
+                                           { return server->group == group && MayBeTried(*server, now); });
     if (next == m_servers.end())
         return nullptr;
     std::rotate(next, next + 1, m_servers.end());

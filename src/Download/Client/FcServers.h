@@ -73,7 +73,7 @@ public:
     // This one is used from now on: others that have kept the client waiting count as failed.
     void CountLate(const FcServer& chosen, TimeMs now);
 
-    // The server of a group whose turn it is; null while the group must wait. Preferred ones don't wait for their group.
+    // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
 
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
@@ -89,6 +89,7 @@ public:
     auto end() const { return m_servers.end(); }
 
 private:
+    bool MayBeTried(const FcServer& server, TimeMs now) const;
     bool IsSettled(uint32_t group, const FcServer& best, TimeMs now) const;
     bool WaitsForSounder(const FcServer& best, TimeMs now) const;
 
