@@ -295,6 +295,9 @@ TEST_F(FcArchive, FetchesDamagedFilesAgain)
     {
         ASSERT_TRUE(Until([&] { return FcOnFileReceived(FcReceived(*file)); }));
         EXPECT_FALSE(IsDone(key));
+        FcProgress progress;
+        EXPECT_TRUE(Until([&] { return FcGetProgress(progress), progress.itemsDone < progress.itemsCreated; }))
+            << "whoever waits would go on without it";
     }
     ASSERT_TRUE(Until([&] { return FcOnFileReceived(Pack(NEW, content)); }));
     ASSERT_TRUE(Until([&] { return IsDone(key); }));

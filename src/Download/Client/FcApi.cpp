@@ -751,6 +751,8 @@ void FcRefetchFile(const FcFile& file)
         return FcArchiveForget(file.version);
     AddOwn(file);
     Item* item = s_state->items.Find(file.version);
+    if (std::exchange(item->isDone, false))
+        --s_state->done;
     if (std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
         item->isLast = std::exchange(item->hasCostLine, true);     // the next server may have it whole

@@ -476,8 +476,11 @@ private:
     {
         FcProgress progress;
         FcGetProgress(progress);
-        if (std::exchange(m_filesDone, progress.itemsDone) != progress.itemsDone)
+        if (progress.itemsDone > m_filesDone)
+        {
+            m_filesDone = progress.itemsDone;
             m_lostBefore = progress.lostLines;
+        }
         return progress.lostLines - m_lostBefore >= MOST_LOST;
     }
 
