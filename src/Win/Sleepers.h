@@ -1,34 +1,27 @@
-// Threads that sleep until something is so. Whoever makes it so wakes them.
+// Threads that sleep until something is so. Whoever makes it so wakes them. The library's own would let him wait now and
+// then, for a thread that was woken before and has no processor yet.
 #pragma once
 
-#include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
 
 class WinSleepers
 {
 public:
+    // Several may ask at once whether it is so.
     template <typename Condition>
     void SleepUntil(Condition&& isSo)
     {
-        std::unique_lock lock(m_lock);
         ++m_count;
-        m_isWoken.wait(lock, isSo);
+        for (uint32_t wakes = m_wakes; !isSo(); wakes = m_wakes)
+            Sleep(wakes);
         --m_count;
     }
-    void Wake(uint32_t most)
-    {
-        if (!m_count)
-            return;
-        const std::lock_guard lock(m_lock);     // whoever counts sleeps then
-        for (uint32_t i = std::min<uint32_t>(most, m_count); i > 0; --i)
-            m_isWoken.notify_one();
-    }
+    void Wake(uint32_t most);
 
 private:
-    std::mutex m_lock;
-    std::condition_variable m_isWoken;
+    void Sleep(uint32_t wakes);     // unless somebody was woken since
+
     std::atomic<uint32_t> m_count = 0;
+    std::atomic<uint32_t> m_wakes = 0;
 };

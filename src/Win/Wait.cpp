@@ -1,5 +1,6 @@
 // Handles, waits, events and semaphores.
 #include "Win/KernelInt.h"
+#include "Win/Sleepers.h"
 #include "Win/ThreadObject.h"
 
 #include <algorithm>
@@ -171,6 +172,19 @@ void FutexWait(std::atomic<uint32_t>& word, uint32_t value, int64_t deadline)
 void FutexWake(std::atomic<uint32_t>* word, int count)
 {
     syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, count);
+}
+
+void WinSleepers::Wake(uint32_t most)
+{
+    if (!m_count)
+        return;
+    ++m_wakes;
+    FutexWake(&m_wakes, static_cast<int>(most));
+}
+
+void WinSleepers::Sleep(uint32_t wakes)
+{
+    FutexWait(m_wakes, wakes, -1);
 }
 
 void WakeList::Add(std::atomic<uint32_t>* word)

@@ -138,8 +138,10 @@ void ExeParallelFor(uint32_t count, const std::function<void(uint32_t)>& work)
     job.Help();
     const Clock::duration worked = Clock::now() - start;
     state.job = nullptr;
+    // Other programs would keep the processor for longer than a call takes, so they get it only after a moment.
     while (state.inside)
-        std::this_thread::yield();
+        if (Clock::now() - start - worked > AWAKE)
+            std::this_thread::yield();
     const Clock::time_point end = Clock::now();
     JudgeCrew(state, worked, end - begin - worked, end);
     state.isTaken = false;

@@ -23,7 +23,10 @@ TEST(Sleepers, AreWokenWhenThereIsWork)
                     sleepers.SleepUntil(
                         [&]
                         {
-                            has = open > 0 && open-- > 0;
+                            int left = open;
+                            while (left > 0 && !open.compare_exchange_weak(left, left - 1))
+                                ;
+                            has = left > 0;
                             return has || ends;
                         });
                     done += has;
