@@ -161,6 +161,8 @@ class Server:
         self.is_for_machine = host.startswith('127.')
         self.line = socket.create_server((host, port), backlog=socket.SOMAXCONN)
         self.line.setblocking(False)
+        # Lines take that over. Else a message that follows a short one would wait until the client has confirmed that.
+        self.line.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         self.serve, self.loop = serve, asyncio.get_running_loop()
         self.waiting, self.has_some = {}, asyncio.Event()       # lines by whose they are
         self.task = self.loop.create_task(self.let_in())

@@ -262,6 +262,15 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                 self.assertLess(max(Counter(turn for turn, _ in let_in).values()), 5)
                 self.assertIn(newcomer, [caller for _, caller in let_in][:50])
 
+    async def test_no_message_waits_until_the_client_has_confirmed_the_one_before(self):
+        let_in = asyncio.get_running_loop().create_future()
+        server = connection.Server("127.0.0.1", 0, lambda reader, writer: let_in.set_result(writer))
+        self.addCleanup(server.close)
+        self.enterContext(socket.create_connection(server.line.getsockname()))
+        writer = await let_in
+        self.addCleanup(writer.close)
+        self.assertTrue(writer.get_extra_info("socket").getsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY))
+
     async def test_content_beside_the_settings_is_sent_if_it_is_the_users_own(self):
         folder = Path(self.enterContext(tempfile.TemporaryDirectory())).resolve()
         (folder / "content").mkdir()
