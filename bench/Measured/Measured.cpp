@@ -3,6 +3,7 @@
 
 #include "Measured/Keys.h"
 #include "Measured/ReadingLayer.h"
+#include "Measured/Report.h"
 #include "Support/Allocations.h"
 #include "Support/OpenedFiles.h"
 #include "Support/QueueClock.h"
@@ -17,38 +18,17 @@
 #include "Ui/Game/View/GmView.h"
 #include "Ui/Shell/UiApi.h"
 
-#include <fstream>
 #include <optional>
-#include <string>
 
 namespace
 {
 constexpr DdiSize SCREEN = {1920, 1080};
-
-std::string Variable(const char* name)
-{
-    const char* value = std::getenv(name);
-    return value ? value : "";
-}
-
-double Now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-}
 
 double ThreadSeconds()
 {
     timespec time;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-}
-
-void Report(const char* name, double value)
-{
-    static std::ofstream report(Variable("KY_MEASURE"), std::ios::app);
-    report << name << ' ' << value << std::endl;
 }
 
 // --- The frames ---
@@ -99,15 +79,12 @@ class Player
 public:
     explicit Player(ReadingLayer& layer) : m_layer(layer) {}
 
-    void BeginFrame()
-    {
-        m_layer.WaitForDisplay();
-        m_frames.Begin();
-    }
+    void BeginFrame() { m_frames.Begin(); }
     void EndFrame()
     {
         m_frames.End();
         (this->*m_step)();
+        m_layer.WaitForDisplay();     // what is pressed meanwhile is for the next frame, and the time that goes by, too
     }
 
 private:

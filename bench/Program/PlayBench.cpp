@@ -80,12 +80,17 @@ public:
     {
         const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         std::filesystem::copy_file(programs / "Measured", m_root / "Ky.exe");
+        std::filesystem::copy_file(programs / "Visitor", m_root / "Visitor");
         std::filesystem::copy_file(programs / "Ky.dat", m_root / "Ky.dat");
         for (const char* folder : {"home", "files/login", "files/arrival"})
             std::filesystem::create_directories(m_root / folder);
         std::filesystem::copy_file(m_root / "Ky.exe", m_root / "files/login/Ky.exe");
         m_realm.emplace(m_root / "", DescribeCrowd(), programs / "../content");
         Require(m_realm->WaitUntilReady(), "a realm");
+        const std::string list = "ldd " + (m_root / "Ky.exe").string() +
+                                 " | sed -n 's/.* => \\(\\S*\\).*/\\1/p' | tr '\\n' ' ' >" +
+                                 (m_root / "libraries").string();
+        Require(std::system(list.c_str()) == 0 && !m_root.Read("libraries").empty(), "the client's libraries");
     }
 
     // One life of the client, which plays for so many seconds after its first step.
@@ -95,21 +100,29 @@ public:
         variables << "KY_MEASURE_SECONDS=" << seconds;
         if (keepsFiles)
             variables << " KY_MEASURE_FILES=" << m_root / "files";
-        return Live(variables.str(), seconds);
+        return Live("Ky.exe", variables.str(), seconds);
     }
 
     // One that ends when the log-in takes keys.
-    Figures Start() { return Live("", 0); }
+    Figures Start() { return Live("Ky.exe", "", 0); }
 
-    // What the client has read for a part of its way, read by a program that does nothing else.
-    double SecondsOfCat(const char* part) const
+    // What any client has to do until then: the system loads the libraries for windows, sound and the like, and the files are
+    // read. This program does nothing else.
+    double SecondsOfCat() const
     {
-        const std::string command = "exec cat " + (m_root / ("files/" + std::string(part))).string() + "/* >/dev/null";
+        const std::string command = "LD_PRELOAD='" + m_root.Read("libraries") + "' exec cat " +
+                                    (m_root / "files/login").string() + "/* >/dev/null";
         return SecondsOf([&] { Require(std::system(command.c_str()) == 0, "cat"); });
     }
 
+    // And from "Play" to the first step.
+    double SecondsOfVisitor()
+    {
+        return Live("Visitor", "KY_MEASURE_READS=" + (m_root / "files/arrival").string(), 0)["arrival"];
+    }
+
 private:
-    Figures Live(const std::string& variables, double seconds)
+    Figures Live(const char* program, const std::string& variables, double seconds)
     {
         const std::string file = m_root / "figures";
         std::filesystem::remove(file);
@@ -121,8 +134,7 @@ private:
                 << " KY_HOSTS=" << m_root / "hosts"
                 << " LC_ALL=C.UTF-8 KY_MEASURE=" << file << ' ' << variables << " KY_MEASURE_START=" << now.tv_sec
                 << '.' << std::setw(9) << std::setfill('0') << now.tv_nsec;
-        command << " exec " << m_root / "Ky.exe"
-                << " -nodownload -oldauth -authsrv=" << m_realm->AuthAddress()
+        command << " exec " << m_root / program << " -nodownload -oldauth -authsrv=" << m_realm->AuthAddress()
                 << " -email=fighter@example.test -character=Fighter >" << m_root / "log"
                 << " 2>&1";
         constexpr int MOST_AROUND = 60;
@@ -149,22 +161,25 @@ BENCH(Play)
     Machine machine;
     machine.Play(0, true);     // from now on, the archive has all in the form that the client reads
 
-    // A single life tells little, since cat takes no longer than a disturbance by others.
-    const auto compare = [&](const char* name, const char* part, double goal, int rounds, const auto& live)
+    // A single life tells little, since a disturbance by others can take as long.
+    const auto compare =
+        [](const char* name, const char* part, double goal, int rounds, const auto& live, const auto& secondsOfRival)
     {
         std::vector<double> ours, rival, ratios;
         for (int round = 0; round < rounds; ++round)
         {
             ours.push_back(live()[part]);
-            rival.push_back(machine.SecondsOfCat(part));
+            rival.push_back(secondsOfRival());
             ratios.push_back(ours.back() / rival.back());
         }
         PrintFigure(name, Median(ours) * 1e3, Median(rival) * 1e3, "ms", Median(ratios), goal, Better::LOWER);
     };
-    compare("from the program's start to a log-in that takes keys, against cat of the same files", "login", 3, 31,
-            [&] { return machine.Start(); });
-    compare("from \"Play\" to the first step among 50 others, against cat of the same files", "arrival", 5, 9,
-            [&] { return machine.Play(0); });
+    compare(
+        "from the program's start to a log-in that takes keys, against cat of the same files with the same libraries",
+        "login", 3, 31, [&] { return machine.Start(); }, [&] { return machine.SecondsOfCat(); });
+    compare(
+        "from \"Play\" to the first step among 50 others, against a client that has no world to show", "arrival", 5, 9,
+        [&] { return machine.Play(0); }, [&] { return machine.SecondsOfVisitor(); });
 
     const char* seconds = std::getenv("PLAY_SECONDS");
     Figures play = machine.Play(seconds ? std::atof(seconds) : SECONDS);
