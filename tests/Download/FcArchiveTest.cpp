@@ -860,27 +860,6 @@ TEST_F(FcArchive, ExpandsMapsOnTheGameThreadWhenItHasTime)
     EXPECT_EQ(Read(BASE), map);
 }
 
-// What comes of it would stay when the rest is there.
-TEST_F(FcArchive, ExpandsNoMapWithoutWhatItNeeds)
-{
-    const Served files[] = {{{NEW, BASE}}, {{OTHER_NEW, OTHER}, {BASE}}};
-    const Content map = {'f', 'f', 'h', 'd', DN_CHUNKED_MAP};
-    for (const bool hasAll : {false, true})
-    {
-        s_mapThread = {};
-        const uint32_t key = Request({OTHER}, hasAll ? 1 : 1 | FC_ALONE);
-        Connect(files);
-        EXPECT_EQ(FcOnFileReceived(Pack(NEW, SomeContent(100, 1))), hasAll);
-        EXPECT_TRUE(FcOnFileReceived(Pack(OTHER_NEW, map)));
-        ASSERT_TRUE(Until([&] { return FcArchiveProcess(); }));
-        EXPECT_TRUE(IsDone(key));
-        EXPECT_EQ(Read(OTHER), map);
-        EXPECT_EQ(s_mapThread != std::thread::id(), hasAll);
-        FcDropContent(backend, OTHER);
-        Restart();
-    }
-}
-
 // Neither as it arrives nor when it has lain in the archive since there was no key.
 TEST_F(FcArchive, GoesByNoTableThatIsntSigned)
 {

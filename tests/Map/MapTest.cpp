@@ -82,6 +82,34 @@ TEST_F(MapArchive, ExpandsAMapOnce)
     EXPECT_EQ(MapGetRect(), (Rect{0, 0, 3072, 6144}));
 }
 
+// It was expanded before all that stands on it was there.
+TEST_F(MapArchive, AMapWhosePathsArentThoseOfTheServersIsExpandedAnew)
+{
+    const Rect rect = BlockRect(2, 2);
+    const Terrain ground(rect, 0);
+    MapStoredParams params;
+    params.rect = rect;
+    const Vec2 seed = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
+    const auto compact = [&](uint32_t checksum)
+    {
+        return MapFileMaker(MsMode::STRIPPED)
+            .Put(MapKindId::PARAMETERS, MapJoin(params))
+            .Put(MapKindId::PROPS, MapJoin(PropsHeader(), uint8_t{PROPS_CHUNK_PROPS}, uint16_t{0},
+                                           uint8_t{PROPS_CHUNK_IDS}, uint16_t{0}, MS_CHUNK_END))
+            .Put(MapKindId::TERRAIN, CompactOf(ground))
+            .Put(MapKindId::PATH, WriteCompactPaths({&seed, 1}, checksum))
+            .Save();
+    };
+    Array<uint8_t> expanded;
+    ASSERT_TRUE(MapBloatForDownload(FIRST, compact(0), expanded, nullptr));
+    const Owned<HRiff> file(RiffOpen(0, expanded));
+    const uint32_t checksum =
+        PathComputeChecksum(RiffGetChunk(file.get(), MapDataChunk(MapKindId::PATH, MsMode::BLOATED)));
+    Write(FIRST, MAP_STREAM_COMPACT, compact(checksum));
+    ASSERT_TRUE(MapLoad(FIRST));
+    EXPECT_TRUE(MapIsPathDataInSync());
+}
+
 TEST_F(MapArchive, NamesOfFilesEndWithTheirMap)
 {
     MapStoredParams params;

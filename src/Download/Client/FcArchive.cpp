@@ -116,15 +116,6 @@ bool WaitsForOthers(const FcJob& job)
                                     });
 }
 
-// What stands on a map decides where one can walk there, and some of that may not be wanted any more. Then whoever loads the
-// map expands it.
-bool LacksNeeded(const FcJob& job)
-{
-    const FcDepTable* table = job.isMap ? FcGetTable() : nullptr;
-    ExeArchiveFile* const archive = FileGetBackend(s_state->archive);
-    return table && table->NeedsAny(job.file.base, [&](const FcFile& needed) { return !FcIsCurrent(archive, needed); });
-}
-
 bool CanWorkOn(const FcJob& job)
 {
     if (job.isWorking)
@@ -216,7 +207,7 @@ private:
     // Answers the job of its queue to look at next.
     FcJob* WorkOn(FcJob& job, uint32_t queuedPriority)
     {
-        const FcHow how = {s_state->isThrottled, m_isForGame, LacksNeeded(job)};
+        const FcHow how = {s_state->isThrottled, m_isForGame};
         const uint32_t sizeBefore = job.bodySize;
         const FcStep step = Unlocked(job, [&] { return job.Step(how); });
         if (job.inMemory.IsLinked())

@@ -244,8 +244,7 @@ FcStep FcJob::Place(const FcHow& how)
     }
 
     const bool mayStop = how.isThrottled || m_expansion;
-    DnBloatResult expanded = how.lacksNeeded ? DnBloatResult{.isWhole = true, .body = {}}
-                                             : DnBloatFile(made, m_content.body, mayStop ? &m_expansion : nullptr);
+    DnBloatResult expanded = DnBloatFile(made, m_content.body, mayStop ? &m_expansion : nullptr);
     if (m_expansion)
     {
         phase = FcPhase::EXPANDING;

@@ -42,7 +42,6 @@ struct FcHow
 {
     bool isThrottled = false;
     bool isGameThread = false;
-    bool lacksNeeded = false;     // what a map is expanded by
 };
 
 class FcJob

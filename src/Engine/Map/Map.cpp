@@ -92,17 +92,17 @@ OwnedMap OpenFile(const FileRef& file, MsProgress& progress)
 {
     if (file.path && file.path == NO_FILE)
         return MapDataCreate(DEFAULT_SIZE, progress);
-    if (OwnedMap map = ReadStream(file, MAP_STREAM_EXPANDED, progress))
-        return map;
-    if (!file.path)
+    OwnedMap map = ReadStream(file, MAP_STREAM_EXPANDED, progress);
+    // What stands there may have come after the map, and one could walk through it for good.
+    if (!file.path && !(map && PathIsInSync(*map->paths)))
     {
         LogPrintW(LOG_INFO, u"Map file '%s' failed to load.  Attempting to re-bloat.", FileShownName(file).Text());
-        if (OwnedMap map = ExpandAndRead(file.id, progress))
-            return map;
+        if (OwnedMap anew = ExpandAndRead(file.id, progress))
+            map = std::move(anew);
     }
-    if (!IsReplayed())
+    if (!map && !IsReplayed())
         LogPrintW(LOG_FAILURE, u"Map '%s' failed to load", FileShownName(file).Text());
-    return nullptr;
+    return map;
 }
 
 // --- Views ---
