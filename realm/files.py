@@ -155,8 +155,7 @@ class Library:
     def __init__(self, world, folder, program_key, program=None, versions=None):
         """What the build made keeps its id as its version, as in the archive that comes with the client, unless the file
         `versions` tells which ones clients have."""
-        made = [Content(int(path.name), int(path.name), path, find_needs(path))
-                for path in folder.glob('*/*') if path.name.isdigit()]
+        made = [Content(int(path.name), int(path.name), path) for path in folder.glob('*/*') if path.name.isdigit()]
         self.made = count_versions(made, folder, versions) if versions else {}     # the next build may change the files
         files = {file.id: file for file in sorted(made, key=lambda file: file.id) + world.content}
         for file in world.content:
@@ -169,8 +168,7 @@ class Library:
             if self.by_version[file.version] is not file:
                 raise SystemExit(f'{file.path}: another file has the version {file.version:#x}, too')
         self.ids = list(files)
-        self.records = bytes(4) + b''.join(struct.pack(f'<{3 + len(file.needs)}I', file.version, file.id, *file.needs, 0)
-                                           for file in files.values())
+        self.records = bytes(4) + b''.join(struct.pack(f'<{len(record)}I', *record) for record in map(self.describe, files.values()))
         self.state = zlib.crc32(self.records)           # by which clients know that nothing is new on a map
         self.last_table = versions.with_name(f'{versions.name}.table') if versions else folder / 'table'
         self.digests, self.table_version, self.making = {}, None, asyncio.Lock()
@@ -179,6 +177,9 @@ class Library:
             self.program, self.program_version = self.folder / world.program['path'], world.program['version']
         if versions and self.program and self.program.exists():     # half of the next one would be signed as well
             self.made[self.program_version] = self.sign_program()
+
+    def describe(self, file):
+        return file.version, file.id, *file.needs, *find_needs(self.folder / file.path), 0
 
     async def find_table(self):
         """Its version. It takes a second to make, so that waits until somebody wants files."""

@@ -328,7 +328,7 @@ class Content:
     id: int
     version: int
     path: str
-    needs: tuple = ()                # ids of the files that must be there first
+    needs: tuple = ()                # ids of the files that must be there first, besides those that it names
     packed: str = ''                 # what tools/blocks makes of it, and is sent instead
     older: int = 0                   # a version that clients may still have
     difference: str = ''             # what tools/blocks makes of it against that version: all that those clients get
