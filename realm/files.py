@@ -51,16 +51,21 @@ def find_needs(path):
         if head[:4] != b'ffhd' or head[4] not in (*MODELS, MAP):
             return ()
         content = file.read()
-    names, at = [], 0
-    while at < len(content):
+    needs, at = [], 0
+    while at + 8 <= len(content):       # it may be damaged
         kind, size = struct.unpack_from('<II', content, at)
         body = content[at + 8:at + 8 + size]
         at += 8 + size
         if head[4] == MAP and body.startswith(MAP_NAMES):
-            names += body[len(MAP_NAMES):].decode('utf-16-le').split('\0')
+            names = body[len(MAP_NAMES):]
         elif head[4] in MODELS and kind in MODEL_NAMES:
-            names += body[8:].decode('utf-16-le').split('\0')
-    return tuple(dict.fromkeys((ord(name[1]) - 256) * 65280 + ord(name[0]) - 255 for name in names if len(name) > 1))
+            names = body[8:]
+        else:
+            continue
+        letters = 0, *struct.unpack_from(f'<{len(names) // 2}H', names)
+        needs += [(high - 256) * 65280 + low - 255
+                  for before, low, high in zip(letters, letters[1:], letters[2:]) if not before and low > 255 and high > 255]
+    return tuple(dict.fromkeys(needs))
 
 
 def unpack(form, body):

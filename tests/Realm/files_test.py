@@ -106,7 +106,7 @@ class Files(unittest.IsolatedAsyncioTestCase):
 
     async def test_a_model_needs_what_it_names(self):
         names = struct.pack("<3H", 5000 + 255, 256, 0)
-        (self.folder / "new").write_bytes(b"ffhd\x02" + struct.pack("<4I", 3005, 8 + len(names), 1, 1) + names)
+        (self.folder / "new").write_bytes(b"ffhd\x02" + struct.pack("<4I", 3005, 8 + len(names), 1, 1) + names + b"cut off")
         self.world.content = [Content(5001, 0x10000001, "new")]
         client, table, _ = await self.connect()
         self.assertEqual(struct.unpack("<8I", (await client.fetch(table))[1]), (0, 5000, 5000, 0, 0x10000001, 5001, 5000, 0))
