@@ -1,0 +1,288 @@
+#include "Starts/FileServer.h"
+
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/ByteReader.h"
+#include "Base/rtl/Crc.h"
+#include "Base/rtl/Log.h"
+#include "Download/Client/FcPace.h"
+#include "Download/Client/FcProtocol.h"
+#include "Support/TestKey.h"
+#include "Text/Const/ConstManifest.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <random>
+#include <utility>
+
+// ------------------------------------------------------------------------------------------------ what is published
+
+namespace
+{
+constexpr uint32_t FIRST_TABLE = 0x20000001, NEW_VERSION = 0x10000000;
+
+Bytes SomeContent(uint32_t seed, size_t size)
+{
+    std::mt19937 random(seed);
+    Bytes bytes(size);
+    for (uint8_t& byte : bytes)
+        byte = static_cast<uint8_t>(random());
+    return bytes;
+}
+
+Bytes Sign(const FcFile& file, const Bytes& bytes)
+{
+    return TestSign(file.base, file.version, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+// Some that the start needs, and some that the game asks for after it. A few change from one state to the next.
+std::vector<FcFile> FilesIn(uint32_t state)
+{
+    std::vector<FcFile> files;
+    for (const uint32_t list : {MANIFEST_START, MANIFEST_GAME})
+        for (uint32_t i = 0; i < 3; ++i)
+        {
+            const FileId base = ConstManifestGet(list)[i];
+            const bool hasChanged = i != 0 && state >= i;
+            files.push_back({hasChanged ? FileId{IdNumber(base) + state * NEW_VERSION} : base, base});
+        }
+    return files;
+}
+
+PublishedState Publish(uint32_t state)
+{
+    PublishedState all;
+    Bytes table;
+    std::vector<CptDigest256> digests;
+    ByteWriter out(table);
+    out.U32(0);
+    const auto add = [&](const FcFile& file, const Bytes& content)
+    {
+        all[IdNumber(file.version)] = {file, content};
+        out.Write(file);
+        out.U32(0);
+        const std::span<const uint8_t> bytes = content;
+        digests.push_back(CptHash256({&bytes, 1}));
+    };
+    for (const FcFile& file : FilesIn(state))
+        add(file, SomeContent(IdNumber(file.version), 500 + IdNumber(file.base) % 8 * 2000));
+    const FcFile program = {FileId{PROGRAMS[state]}, FC_FILE_PROGRAM};
+    add(program, Sign(program, SomeContent(PROGRAMS[state], 5000)));
+    out.WriteList(digests);
+    out.U32(static_cast<uint32_t>(digests.size()));
+    const FcFile file = {FileId{FIRST_TABLE + state}, FC_FILE_DEPENDENCIES};
+    all[IdNumber(file.version)] = {file, Sign(file, table)};
+    return all;
+}
+}
+
+const PublishedState& PublishedIn(uint32_t state)
+{
+    static const std::array<PublishedState, STATES> s_states = {Publish(0), Publish(1), Publish(2)};
+    return s_states[state];
+}
+
+const Published* FindPublished(FileId base, std::span<const uint8_t> content)
+{
+    for (uint32_t state = 0; state < STATES; ++state)
+        for (const auto& [version, one] : PublishedIn(state))
+            if (one.file.base == base && std::ranges::equal(one.content, content))
+                return &one;
+    return nullptr;
+}
+
+// ------------------------------------------------------------------------------------------------ what servers do
+
+std::span<const Deed> DeedsAt(Step step)
+{
+    static constexpr Deed AT_CONNECT[] = {SILENT, HANGS_UP, SLOW, REFUSES};
+    static constexpr Deed AT_ANNOUNCE[] = {SILENT,  HANGS_UP,     SLOW,           HANGS_UP_AFTER, OLD,
+                                           GARBAGE, HIGHER_TABLE, HIGHER_PROGRAM, LOWER_PROGRAM};
+    static constexpr Deed AT_FILE[] = {SILENT,  HANGS_UP, SLOW,     HANGS_UP_AFTER, OLD,     HANGS_UP_AMID,
+                                       DAMAGED, OTHER,    WRONG_ID, SKIPS,          TRICKLES};
+    if (step == CONNECT)
+        return AT_CONNECT;
+    if (step == ANNOUNCE)
+        return AT_ANNOUNCE;
+    return AT_FILE;
+}
+
+namespace
+{
+constexpr const char* STEP_NAMES[] = {"CONNECT", "ANNOUNCE", "TABLE", "PROGRAM", "CONTENT"};
+constexpr const char* DEED_NAMES[] = {"HONEST",         "SILENT",        "HANGS_UP", "SLOW",         "REFUSES",
+                                      "HANGS_UP_AFTER", "OLD",           "GARBAGE",  "HIGHER_TABLE", "HIGHER_PROGRAM",
+                                      "LOWER_PROGRAM",  "HANGS_UP_AMID", "DAMAGED",  "OTHER",        "WRONG_ID",
+                                      "SKIPS",          "TRICKLES"};
+static_assert(std::size(STEP_NAMES) == STEPS && std::size(DEED_NAMES) == DEEDS);
+}
+
+std::string Describe(const Character& character)
+{
+    std::ostringstream text;
+    text << '{' << character.name << ", " << character.latency;
+    for (size_t i = 0; i < character.faults.size(); ++i)
+    {
+        const Fault& fault = character.faults[i];
+        text << (i ? ", " : ", {") << '{' << STEP_NAMES[fault.step] << ", " << DEED_NAMES[fault.deed];
+        if (fault.from || fault.times != ALWAYS)
+            text << ", " << fault.from;
+        if (fault.times != ALWAYS)
+            text << ", " << fault.times;
+        text << '}';
+    }
+    text << (character.faults.empty() ? "}" : "}}");
+    return text.str();
+}
+
+namespace
+{
+void Say(Line& line, uint8_t sequence, FcType type, const std::vector<uint32_t>& words, uint32_t delay = 0)
+{
+    Bytes bytes;
+    ByteWriter out(bytes);
+    out.Write(FcHeader{sequence, type, static_cast<uint16_t>(sizeof(FcHeader) + sizeof(uint32_t) * words.size())});
+    out.WriteList(words);
+    line.Send(bytes, delay);
+}
+}
+
+FileServer::FileServer(const Character& character, uint32_t state, Times& times)
+    : OutsideServer(character.name, character.latency), m_character(character), m_state(state), m_times(times)
+{
+}
+
+void FileServer::Publish()
+{
+    ++m_state;
+    for (auto& [line, peer] : m_peers)
+    {
+        peer.isLeft = true;
+        line->HangUp();
+    }
+}
+
+uint32_t FileServer::MostSent() const
+{
+    uint32_t most = 0;
+    for (const auto& [version, count] : m_sent)
+        most = std::max(most, count);
+    return most;
+}
+
+Deed FileServer::Choose(Step step)
+{
+    const uint32_t time = m_times[step]++;
+    const auto isDue = [&](const Fault& fault)
+    { return fault.step == step && time >= fault.from && time - fault.from < fault.times; };
+    const auto fault = std::ranges::find_if(m_character.faults, isDue);
+    const Deed deed = fault == m_character.faults.end() ? HONEST : fault->deed;
+    LogPrint(LOG_INFO, "File%u: %s, %s", name + 1, STEP_NAMES[step], DEED_NAMES[deed]);
+    return deed;
+}
+
+OutsideServer::Answer FileServer::OnConnect()
+{
+    const Deed deed = Choose(CONNECT);
+    m_hangsUp = deed == HANGS_UP;
+    return {deed != REFUSES && deed != SILENT, deed == SILENT ? 21000 : deed == SLOW ? 4000 : 2 * latency};
+}
+
+void FileServer::OnOpen(Line& line)
+{
+    m_peers[&line] = {};
+    if (std::exchange(m_hangsUp, false))
+        line.HangUp();
+}
+
+void FileServer::OnData(Line& line, std::span<const uint8_t> bytes)
+{
+    Peer& peer = m_peers.at(&line);
+    peer.bytes.insert(peer.bytes.end(), bytes.begin(), bytes.end());
+    const auto take = [&](size_t size)
+    {
+        const Bytes taken(peer.bytes.begin(), peer.bytes.begin() + static_cast<ptrdiff_t>(size));
+        peer.bytes.erase(peer.bytes.begin(), peer.bytes.begin() + static_cast<ptrdiff_t>(size));
+        return taken;
+    };
+    if (!std::exchange(peer.isGreeted, true))
+    {
+        take(sizeof(FcPreamble));
+        peer.sequence = FC_FIRST_SEQUENCE;
+        Announce(line, peer);
+    }
+    while (!peer.bytes.empty())
+    {
+        const Bytes message = take(ByteReader(std::span<const uint8_t>(peer.bytes).subspan(2)).U16());
+        peer.sequence = message[0];
+        const auto type = static_cast<FcType>(message[1]);
+        if (type == FcType::REQUEST)
+            for (size_t at = sizeof(FcHeader); at < message.size(); at += sizeof(FcWanted))
+                SendFile(line, peer, ByteReader(std::span<const uint8_t>(message).subspan(at)).U32());
+        if (type == FcType::CANCEL && !peer.isLeft)
+            Say(line, peer.sequence, FcType::CANCEL, {0});
+    }
+}
+
+void FileServer::Announce(Line& line, Peer& peer)
+{
+    const Deed deed = Choose(ANNOUNCE);
+    peer.state = deed == OLD && m_state ? m_state - 1 : m_state;
+    peer.table = FIRST_TABLE + peer.state + (deed == HIGHER_TABLE);
+    peer.program = PROGRAMS[peer.state] + (deed == HIGHER_PROGRAM) - (deed == LOWER_PROGRAM);
+    peer.isLeft = deed == SILENT || deed == HANGS_UP || deed == HANGS_UP_AFTER;
+    if (deed == GARBAGE)
+        line.Send(Bytes(100, 0xFF));
+    else if (deed != SILENT && deed != HANGS_UP)
+        Say(line, peer.sequence, FcType::SERVER_INFO, {0, peer.table, peer.program, 0, 0, 0, 0},
+            deed == SLOW ? 6000 : 0);
+    if (deed == HANGS_UP || deed == HANGS_UP_AFTER)
+        line.HangUp();
+}
+
+void FileServer::SendFile(Line& line, Peer& peer, uint32_t version)
+{
+    if (peer.isLeft)
+        return;
+    const PublishedState& files = PublishedIn(peer.state);
+    const auto found = files.find(version);
+    const Deed deed = Choose(version == peer.table ? TABLE : version == peer.program ? PROGRAM : CONTENT);
+    if (deed == SKIPS)
+        return;
+    peer.isLeft = deed == SILENT || deed == HANGS_UP || deed == HANGS_UP_AMID || deed == HANGS_UP_AFTER ||
+                  (deed == HONEST && found == files.end());
+    if (deed == SILENT)
+        return;
+    if (deed == HANGS_UP || (deed == HONEST && found == files.end()))
+        return line.HangUp();
+
+    Bytes content = found == files.end() ? SomeContent(version, 2000) : found->second.content;
+    if (deed == DAMAGED)
+        content[content.size() / 2] ^= 1;
+    else if (deed == OTHER)
+        content = files.begin()->second.content;
+    else if (deed == OLD && found != files.end() && peer.state)
+        for (const auto& [older, published] : PublishedIn(peer.state - 1))
+            if (published.file.base == found->second.file.base)
+                content = published.content;
+    Bytes packed(content.size() + 100);
+    packed.resize(CmpCompress(packed, content, {}));
+    ++m_sent[version];
+    Say(line, peer.sequence, FcType::FILE_HEADER,
+        {version + (deed == WRONG_ID), static_cast<uint32_t>(content.size()), static_cast<uint32_t>(packed.size()),
+         CrcCompute(CrcCompute(0, content.data(), content.size()), &version, sizeof version)},
+        deed == SLOW ? 4000 : 0);
+
+    const size_t end = deed == HANGS_UP_AMID ? packed.size() / 2 : packed.size(), most = deed == TRICKLES ? 300 : 1400;
+    for (size_t at = 0; at < end; at += most)
+    {
+        const std::span<const uint8_t> piece = std::span(packed).subspan(at, std::min(most, end - at));
+        Bytes bytes;
+        ByteWriter out(bytes);
+        out.Write(FcHeader{peer.sequence, FcType::FILE_DATA, static_cast<uint16_t>(sizeof(FcHeader) + piece.size())});
+        out.WriteList(piece);
+        line.Send(bytes, deed == TRICKLES ? 3000 : 0);
+    }
+    if (peer.isLeft)
+        line.HangUp();
+}

@@ -1,0 +1,107 @@
+// What a publisher has signed over time, and file servers that send it, or do something else at any step.
+#pragma once
+
+#include "Download/Client/FcInt.h"
+#include "Starts/Outside.h"
+
+#include <map>
+#include <string>
+
+constexpr uint32_t STATES = 3;     // in their order; the last one has a newer program
+constexpr uint32_t PROGRAMS[STATES] = {379381, 379381, 379382};
+
+struct Published
+{
+    FcFile file;
+    Bytes content;
+};
+using PublishedState = std::map<uint32_t, Published>;     // by version
+const PublishedState& PublishedIn(uint32_t state);     // made at the first call, with the program key of the settings
+const Published* FindPublished(FileId base, std::span<const uint8_t> content);     // in any state
+
+enum Step : uint8_t
+{
+    CONNECT,
+    ANNOUNCE,
+    TABLE,
+    PROGRAM,
+    CONTENT,
+    STEPS
+};
+
+enum Deed : uint8_t
+{
+    HONEST,
+    SILENT,
+    HANGS_UP,           // in place of it
+    SLOW,               // by some seconds
+    REFUSES,            // a connect
+    HANGS_UP_AFTER,     // from here on no connect
+    OLD,                // the state before, or what a file was then
+    GARBAGE,            // to announce; these, too:
+    HIGHER_TABLE,
+    HIGHER_PROGRAM,
+    LOWER_PROGRAM,
+    HANGS_UP_AMID,     // files; these, too:
+    DAMAGED,           // the check value is right
+    OTHER,             // file's content
+    WRONG_ID,
+    SKIPS,     // it, and sends what comes next
+    TRICKLES,
+    DEEDS
+};
+std::span<const Deed> DeedsAt(Step step);     // but for HONEST
+
+// From one time on that the step comes, and how often.
+constexpr uint32_t ALWAYS = 1000;
+struct Fault
+{
+    Step step;
+    Deed deed;
+    uint32_t from = 0;
+    uint32_t times = ALWAYS;
+};
+
+struct Character
+{
+    uint32_t name;
+    uint32_t latency;
+    std::vector<Fault> faults = {};
+};
+std::string Describe(const Character& character);     // as a test would write it
+
+class FileServer : public OutsideServer
+{
+public:
+    using Times = uint32_t[STEPS];     // how often each has come
+    FileServer(const Character& character, uint32_t state, Times& times);
+
+    void Publish();     // the next state
+
+    Answer OnConnect() override;
+    void OnOpen(Line& line) override;
+    void OnData(Line& line, std::span<const uint8_t> bytes) override;
+    void OnClosed(Line& line) override { m_peers.erase(&line); }
+
+    uint32_t MostSent() const;     // how often it has sent the same file
+
+private:
+    struct Peer
+    {
+        Bytes bytes;     // that it has said, and nobody has read
+        bool isGreeted = false;
+        bool isLeft = false;     // nothing is sent any more
+        uint8_t sequence = 0;
+        uint32_t state = 0, table = 0, program = 0;     // that it was told
+    };
+    Deed Choose(Step step);
+    void Announce(Line& line, Peer& peer);
+    void SendFile(Line& line, Peer& peer, uint32_t version);
+
+    const Character m_character;
+    uint32_t m_state;
+    Times& m_times;
+    bool m_hangsUp = false;     // on the next line
+    std::map<Line*, Peer> m_peers;
+    std::map<uint32_t, uint32_t> m_sent;
+};

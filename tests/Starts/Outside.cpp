@@ -1,0 +1,320 @@
+#include "Starts/Outside.h"
+
+#include "Base/Crypt/CptSign.h"
+#include "Base/rtl/File.h"
+#include "Base/rtl/Prop.h"
+#include "Platform/Exe/ExeSocket.h"
+#include "Platform/Exe/ExeTimer.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <optional>
+#include <thread>
+
+// A function in place of the one that the linker knows by that symbol.
+#define STANDS_FOR(symbol, Result, name, ...)                                                                          \
+    Result name(__VA_ARGS__) asm("__wrap_" symbol);                                                                    \
+    Result name(__VA_ARGS__)
+
+Outside g_outside;
+
+namespace
+{
+constexpr TimeMs BEGIN = 0x7FFFF000;     // the clock changes its sign soon
+
+uint32_t s_now = 0;
+uint64_t s_order = 0;
+std::map<std::pair<uint32_t, uint64_t>, std::function<void()>> s_deeds;     // by time and order
+const std::thread::id s_thread = std::this_thread::get_id();
+
+void Pass(uint32_t ms)
+{
+    const uint32_t end = s_now + ms;
+    while (!s_deeds.empty() && s_deeds.begin()->first.first <= end)
+    {
+        const auto first = s_deeds.extract(s_deeds.begin());
+        s_now = first.key().first;
+        first.mapped()();
+    }
+    s_now = end;
+    if (s_now >= g_outside.end)
+        g_outside.onEnd();
+}
+}
+
+uint32_t OutsideNow()
+{
+    return s_now;
+}
+
+void OutsideAfter(uint32_t ms, std::function<void()> deed)
+{
+    s_deeds.emplace(std::pair(s_now + ms, ++s_order), std::move(deed));
+}
+
+// ------------------------------------------------------------------------------------------------ timers
+
+namespace
+{
+struct Timer
+{
+    ExeTimerProc proc;
+    uintptr_t parameter;
+    PropContext* context;
+    std::optional<uint32_t> due;
+    uint32_t settings = 0;
+};
+
+void Set(const std::shared_ptr<Timer>& timer, int32_t delay, bool onlyEarlier)
+{
+    if (delay == EXE_TIMER_STOP)
+    {
+        if (!onlyEarlier)
+            timer->due.reset();
+        return;
+    }
+    const uint32_t due = s_now + static_cast<uint32_t>(delay);
+    if (timer->due && (*timer->due == due || (onlyEarlier && *timer->due < due)))
+        return;
+    timer->due = due;
+    OutsideAfter(static_cast<uint32_t>(delay),
+                 [timer, setting = ++timer->settings]
+                 {
+                     if (!timer->due || timer->settings != setting || !timer->proc)
+                         return;
+                     timer->due.reset();
+                     PropContext* const former = PropGetContext();
+                     PropSetContext(timer->context);
+                     const int32_t next = timer->proc(timer->parameter);
+                     PropSetContext(former);
+                     if (next != EXE_TIMER_STOP && timer->proc)
+                         Set(timer, std::max(next, 1), true);
+                 });
+}
+
+std::vector<std::shared_ptr<Timer>> s_timers;
+std::shared_ptr<Timer> Find(ExeTimerRec* timer)
+{
+    return *std::ranges::find(s_timers, reinterpret_cast<Timer*>(timer), [](const auto& one) { return one.get(); });
+}
+}
+
+STANDS_FOR("_Z14ExeTimerCreatePP11ExeTimerRecPFimEimP11PropContext", void, SimTimerCreate, ExeTimerRec** out,
+           ExeTimerProc proc, int32_t delay, uintptr_t parameter, PropContext* context)
+{
+    s_timers.push_back(std::make_shared<Timer>(Timer{proc, parameter, context, {}, 0}));
+    *out = reinterpret_cast<ExeTimerRec*>(s_timers.back().get());
+    Set(s_timers.back(), delay, false);
+}
+
+STANDS_FOR("_Z11ExeTimerSetP11ExeTimerRecij", void, SimTimerSet, ExeTimerRec* timer, int32_t delay, uint32_t flags)
+{
+    Set(Find(timer), delay, flags & EXE_TIMER_ONLY_EARLIER);
+}
+
+STANDS_FOR("_Z15ExeTimerDestroyP11ExeTimerRecj", void, SimTimerDestroy, ExeTimerRec* timer, uint32_t)
+{
+    const std::shared_ptr<Timer> found = Find(timer);
+    found->proc = nullptr;
+    std::erase(s_timers, found);
+}
+
+// ------------------------------------------------------------------------------------------------ clock
+
+STANDS_FOR("_Z12ExeTimeGetMsv", TimeMs, SimGetMs, )
+{
+    return BEGIN + s_now;
+}
+
+void RealSleep(uint32_t ms) asm("__real__Z8ExeSleepj");
+STANDS_FOR("_Z8ExeSleepj", void, SimSleep, uint32_t ms)
+{
+    if (g_outside.end && std::this_thread::get_id() == s_thread)
+        Pass(ms);
+    else
+        RealSleep(ms);
+}
+
+// ------------------------------------------------------------------------------------------------ names
+
+STANDS_FOR("_Z13ExeAddrLookupPFvmPKDsSt4spanIK10ExeAddressLm18446744073709551615EEES0_tm", uint32_t, SimLookup,
+           ExeAddrLookupProc completion, const char16_t*, uint16_t port, uintptr_t parameter)
+{
+    std::vector<ExeAddress> found;
+    for (size_t i = 0; i < g_outside.servers.size(); ++i)
+        if (g_outside.servers[i]->name == parameter)
+        {
+            ExeAddress address;
+            ExeAddrParse(&address, u"127.106.0.1", port);
+            address.ip += static_cast<uint32_t>(i) << 24;
+            found.push_back(address);
+        }
+    OutsideAfter(5, [=] { completion(parameter, u"", found); });
+    return 1;
+}
+
+// ------------------------------------------------------------------------------------------------ lines
+
+namespace
+{
+struct Socket : Line, std::enable_shared_from_this<Socket>
+{
+    OutsideServer* server = nullptr;
+    SocketNotifyProc notify = nullptr;
+    uintptr_t parameter = 0, userWord = 0;
+    Bytes initial, left;
+    uint32_t sendsFrom = 0;     // what the server has said before is on its way until then
+    bool isConnecting = true, isShut = false, isClosed = false, isHeard = false;
+
+    W9xSocketRec* Record() { return reinterpret_cast<W9xSocketRec*>(this); }
+    void Fail()
+    {
+        if (!std::exchange(isConnecting, false))
+            return;
+        SocketInfo info = {.connectParameter = parameter};
+        notify(nullptr, SocketNotice::CONNECT_FAILED, &info, &userWord);
+        Free();
+    }
+    void Open()
+    {
+        if (!std::exchange(isConnecting, false))
+            return;
+        SocketInfo info = {.connectParameter = parameter};
+        isHeard = true;
+        server->OnOpen(*this);
+        SendToServer(initial);
+        if (!notify(Record(), SocketNotice::CONNECTED, &info, &userWord))
+            ShutDown();
+    }
+    void SendToServer(const Bytes& bytes)
+    {
+        OutsideAfter(server->latency,
+                     [self = shared_from_this(), bytes]
+                     {
+                         if (self->isHeard)
+                             self->server->OnData(*self, bytes);
+                     });
+    }
+    // Both ends hear of it.
+    void ShutDown()
+    {
+        if (std::exchange(isShut, true))
+            return;
+        OutsideAfter(1, [self = shared_from_this()] { self->Close(); });
+    }
+    void Close()
+    {
+        isShut = true;
+        if (std::exchange(isHeard, false))
+            server->OnClosed(*this);
+        if (!std::exchange(isClosed, true))
+            notify(Record(), SocketNotice::CLOSED, nullptr, &userWord);
+    }
+    void Deliver(std::span<const uint8_t> bytes)
+    {
+        constexpr size_t PIECE = 2920;
+        while (!bytes.empty() && !isShut)
+        {
+            const size_t size = std::min(bytes.size(), PIECE - left.size());
+            left.insert(left.end(), bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size));
+            bytes = bytes.subspan(size);
+            SocketInfo info = {.data = left.data(), .size = static_cast<uint32_t>(left.size())};
+            const bool keeps = notify(Record(), SocketNotice::DATA, &info, &userWord);
+            left.erase(left.begin(), left.begin() + std::min(info.consumed, info.size));
+            if (!keeps)
+                ShutDown();
+        }
+    }
+    uint32_t Queue(uint32_t delay)
+    {
+        sendsFrom = std::max(sendsFrom, s_now) + delay;
+        return sendsFrom - s_now + server->latency;
+    }
+    void Send(const Bytes& bytes, uint32_t delay) override
+    {
+        OutsideAfter(Queue(delay), [self = shared_from_this(), bytes] { self->Deliver(bytes); });
+    }
+    void HangUp() override
+    {
+        OutsideAfter(Queue(0), [self = shared_from_this()] { self->Close(); });
+    }
+    void Free();
+};
+std::vector<std::shared_ptr<Socket>> s_sockets;
+void Socket::Free()
+{
+    std::erase_if(s_sockets, [&](const auto& one) { return one.get() == this; });
+}
+}
+
+STANDS_FOR("_Z13SocketConnectPjRK10ExeAddressPFbP12W9xSocketRec12SocketNoticeP10SocketInfoPmEmPKvjjj", int, SimConnect,
+           uint32_t* id, const ExeAddress& address, SocketNotifyProc notify, uintptr_t parameter, const void* data,
+           uint32_t size, uint32_t, uint32_t)
+{
+    const auto socket = std::make_shared<Socket>();
+    *id = 1;
+    socket->server = g_outside.servers.at((address.ip >> 24) - 1);
+    socket->notify = notify;
+    socket->parameter = parameter;
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    socket->initial.assign(bytes, bytes + size);
+    s_sockets.push_back(socket);
+    const OutsideServer::Answer answer = socket->server->OnConnect();
+    OutsideAfter(answer.delay, [=] { answer.isOpen ? socket->Open() : socket->Fail(); });
+    return 0;
+}
+
+STANDS_FOR("_Z19SocketCancelConnectPFbP12W9xSocketRec12SocketNoticeP10SocketInfoPmEj", void, SimCancel,
+           SocketNotifyProc, uint32_t)
+{
+    for (const auto& socket : s_sockets)
+        if (socket->isConnecting)
+            OutsideAfter(0, [socket] { socket->Fail(); });
+}
+
+STANDS_FOR("_Z10SocketSendP12W9xSocketRecPKvj", bool, SimSend, W9xSocketRec* socket, const void* data, uint32_t size)
+{
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    reinterpret_cast<Socket*>(socket)->SendToServer({bytes, bytes + size});
+    return true;
+}
+
+STANDS_FOR("_Z14SocketShutdownP12W9xSocketRecb", void, SimShutDown, W9xSocketRec* socket, bool)
+{
+    reinterpret_cast<Socket*>(socket)->ShutDown();
+}
+
+STANDS_FOR("_Z13SocketDestroyP12W9xSocketRec", void, SimDestroy, W9xSocketRec* socket)
+{
+    reinterpret_cast<Socket*>(socket)->Free();
+}
+
+// ------------------------------------------------------------------------------------------------ files
+
+// How long the disk takes doesn't count.
+bool RealIsComplete(HFile file) asm("__real__Z18FileIsReadCompleteP8HandleToI10FileObjectE");
+STANDS_FOR("_Z18FileIsReadCompleteP8HandleToI10FileObjectE", bool, SimIsComplete, HFile file)
+{
+    while (!RealIsComplete(file))
+        std::this_thread::yield();
+    return true;
+}
+
+STANDS_FOR("_Z12OsPatchApplyPK13CptSignedFilePKDsb", bool, SimPatch, const CptSignedFile* image, const char16_t*, bool)
+{
+    return g_outside.startProgram(image->Bytes());
+}
+
+std::optional<std::vector<uint8_t>> RealReadFile(const char16_t* path) asm("__real__Z15OsPatchReadFilePKDs");
+STANDS_FOR("_Z15OsPatchReadFilePKDs", std::optional<std::vector<uint8_t>>, SimReadFile, const char16_t* path)
+{
+    if (std::u16string_view(path).ends_with(u".ini"))
+        return RealReadFile(path);
+    return std::vector<uint8_t>{'r', 'u', 'n', 's'};
+}
+
+STANDS_FOR("_Z13EvtIsPlaybackv", bool, SimIsPlayback, )
+{
+    return false;
+}

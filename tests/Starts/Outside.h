@@ -1,0 +1,53 @@
+// What a start of the client meets outside itself, played on one thread by a clock of its own, so that minutes pass at once and
+// each time alike: timers, names, lines to file servers, and the next program. The linker leads the client's calls here, as
+// wrapped.txt says.
+#pragma once
+
+#include "Platform/Exe/ExeAddr.h"
+
+#include <functional>
+#include <span>
+#include <vector>
+
+using Bytes = std::vector<uint8_t>;
+
+uint32_t OutsideNow();     // ms since the process began
+void OutsideAfter(uint32_t ms, std::function<void()> deed);
+
+// The server's end of a line. What is said arrives in its order, each piece so long after the one before.
+class Line
+{
+public:
+    virtual ~Line() = default;
+    virtual void Send(const Bytes& bytes, uint32_t delay = 0) = 0;
+    virtual void HangUp() = 0;
+};
+
+class OutsideServer
+{
+public:
+    OutsideServer(uint32_t name, uint32_t latency) : name(name), latency(latency) {}
+    virtual ~OutsideServer() = default;
+
+    struct Answer
+    {
+        bool isOpen;
+        uint32_t delay;
+    };
+    virtual Answer OnConnect() = 0;
+    virtual void OnOpen(Line& line) = 0;
+    virtual void OnData(Line& line, std::span<const uint8_t> bytes) = 0;
+    virtual void OnClosed(Line& line) = 0;
+
+    const uint32_t name;        // the number of its host name, from 0
+    const uint32_t latency;     // ms
+};
+
+struct Outside
+{
+    std::vector<OutsideServer*> servers;
+    std::function<bool(std::span<const uint8_t> program)> startProgram;
+    uint32_t end = 0;     // of the client's time; 0: sleeps take as long as they say
+    std::function<void()> onEnd;
+};
+extern Outside g_outside;
