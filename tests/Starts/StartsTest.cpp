@@ -337,6 +337,19 @@ TEST(Starts, GetPastWhatWasFound)
         {"a file comes damaged, and then there is a newer version",
          {0, 2, 0, {{0, 20}, {1, 1, {{ANNOUNCE, OLD}, {CONTENT, OTHER, 1}}}}},
          {}},
+        {"seven have a damaged table",
+         {-1,
+          2,
+          0,
+          {{0, 400},
+           {1, 1, {{TABLE, DAMAGED}}},
+           {2, 1, {{TABLE, DAMAGED}}},
+           {3, 1, {{TABLE, DAMAGED}}},
+           {4, 1, {{TABLE, DAMAGED}}},
+           {5, 1, {{TABLE, DAMAGED}}},
+           {6, 1, {{TABLE, DAMAGED}}},
+           {7, 1, {{TABLE, DAMAGED}}}}},
+         {}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Play(c.scenario, c.limits), "") << c.what;

@@ -20,7 +20,7 @@ namespace
 {
 constexpr uint32_t HIGHEST_PRIORITY = 2;
 constexpr size_t MOST_IN_FLIGHT = 32;
-constexpr uint32_t MOST_CORRUPT_FILES = 3;     // tables and programs that are fetched again
+constexpr uint32_t LEAST_TRIES = 3;     // to fetch a sound table or program, and one more for each server
 
 struct Request;
 
@@ -102,7 +102,7 @@ void SetOutdated(bool isOutdated)
 // Without a sound table or program nothing can be fetched, whatever servers there are.
 FcState GetConnectionState()
 {
-    return s_state->corruptFiles > MOST_CORRUPT_FILES ? FcState::NO_SERVER : FcSrvGetState();
+    return s_state->corruptFiles > LEAST_TRIES + FcSrvCountServers() ? FcState::NO_SERVER : FcSrvGetState();
 }
 
 // ------------------------------------------------------------------------------------------------ items
@@ -800,7 +800,7 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
         return FcArchiveForget(file.version);
     // Who has a table can do without a newer one.
     const bool isNeeded = !s_state->table || file.base == FC_FILE_PROGRAM;
-    if (isNeeded && ++s_state->corruptFiles > MOST_CORRUPT_FILES)
+    if (isNeeded && ++s_state->corruptFiles > LEAST_TRIES + FcSrvCountServers())
     {
         LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
         return;

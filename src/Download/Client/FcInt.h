@@ -55,6 +55,7 @@ constexpr bool FcIsServed(const FcFile& file)
 void FcSrvStart(bool useFullNames);
 void FcSrvStop();
 FcState FcSrvGetState();     // never DONE
+size_t FcSrvCountServers();     // that are known
 
 struct FcWanted
 {

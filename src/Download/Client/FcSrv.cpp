@@ -647,6 +647,12 @@ FcState FcSrvGetState()
     return IsLookingUp() ? FcState::LOOKING_UP : FcState::NO_SERVER;
 }
 
+size_t FcSrvCountServers()
+{
+    const std::lock_guard guard(g_fcLock);
+    return static_cast<size_t>(std::distance(s_state.servers.begin(), s_state.servers.end()));
+}
+
 bool FcSrvSendRequest(std::span<const FcWanted> files)
 {
     const std::lock_guard guard(g_fcLock);
