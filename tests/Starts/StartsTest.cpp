@@ -205,14 +205,20 @@ std::string Judge(const Outcome& outcome, double mostSeconds, int leastState)
                                                : "";
 }
 
-// Empty when all is well.
-std::string Play(const Scenario& scenario, const Limits& limits)
+void UseSettings()
 {
     const TestRoot root;
     root.Write("key.ini", "[Keys]\nProgramModulus=" + TEST_MODULUS + "\nProgramExponent=10001\nPrivate=" +
                               TEST_PRIVATE_EXPONENT + "\n[Servers]\nDomain=nowhere\nTopLevel=test\n");
     SettingUseFile(u"C:\\key.ini");
     PublishedIn(0);
+}
+
+// Empty when all is well.
+std::string Play(const Scenario& scenario, const Limits& limits)
+{
+    [[maybe_unused]] static const bool s_isReady = (UseSettings(), true);
+    const TestRoot root;
     s_lasting = {};
     const Character& honest = scenario.servers[0];
     const auto startAlone = [&](int state) {
