@@ -88,7 +88,7 @@ class Guilds(Person):
     async def change_language(self, language):
         """What is said of the guild doesn't travel as numbers, as most texts do."""
         self.language = language
-        if self.party or self.ticket.observes:      # else the player is told of the guild on entering
+        if self.guild and (self.party or self.ticket.observes):      # else the player is told of the guild on entering
             self.show_guild()
 
     def show_holders(self):

@@ -292,6 +292,9 @@ class Guilds(PlayersTest):
         await self.hero.change_language(0)
         self.assertEqual(self.hero.take("GuildMessage"), [("Mira comes along with whoever invites her", "Hero")])
         guild.members.pop(self.hero.name)
+        guild.invited[self.hero.name] = self.friend.name
+        await self.hero.change_language(3)
+        self.assertFalse(self.hero.take("GuildInvitation"), "it was told already")
         self.friend.show_guild()
         self.assertEqual(self.friend.take("GuildMessage"), [("Mira comes along with whoever invites her", "[Rope]")])
 

@@ -351,6 +351,12 @@ void GmView::ShowRefusal(CodedText text)
     FrFormApply(Frame(), u"GmView-Popup");
 }
 
+// The guild's window has the answers, but for guests.
+void TellHowToAnswer()
+{
+    CommCliShowText(CHAT_GAME, {TEXT_GUILD_INVITATION_HELP, Str1(TEXT_GUILD_2)});
+}
+
 void GmView::HearInvitation(const GuildInvitationAdded& in)
 {
     const GuCliInvitation& invitation = *in.invitation;
@@ -359,12 +365,15 @@ void GmView::HearInvitation(const GuildInvitationAdded& in)
     switch (invitation.kind)
     {
     case GuildInvitationKind::ALLIANCE:
-        return CommCliShowText(CHAT_GAME, {TEXT_ALLIANCE_INVITATION, Lit1(invitation.name.c_str())});
+        CommCliShowText(CHAT_GAME, {TEXT_ALLIANCE_INVITATION, Lit1(invitation.name.c_str())});
+        break;
     case GuildInvitationKind::OTHER:
         return CommCliShowText(CHAT_GAME, {TEXT_GUEST_INVITATION, inviter, guild});
     case GuildInvitationKind::MEMBER:
-        return CommCliShowText(CHAT_GAME, {TEXT_GUILD_INVITATION, inviter, guild});
+        CommCliShowText(CHAT_GAME, {TEXT_GUILD_INVITATION, inviter, guild});
+        break;
     }
+    TellHowToAnswer();
 }
 
 // What waits for the player since before.
@@ -378,6 +387,8 @@ void GmView::CountInvitations()
     tell(GuildInvitationKind::MEMBER, TEXT_GUILD_INVITATIONS);
     tell(GuildInvitationKind::ALLIANCE, TEXT_ALLIANCE_INVITATIONS);
     tell(GuildInvitationKind::OTHER, TEXT_GUEST_INVITATIONS);
+    if (GuCliInviteGetCount(GuildInvitationKind::MEMBER) || GuCliInviteGetCount(GuildInvitationKind::ALLIANCE))
+        TellHowToAnswer();
 }
 
 void GmView::HearFeature(const FeatureChanged& in)
