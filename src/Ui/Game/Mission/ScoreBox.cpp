@@ -26,7 +26,7 @@ public:
         FrIgnoreMouse(Frame());
         const FrameId lines = FrCreate(
             Frame(), {.id = LINES, .proc = &CtlTextProc, .style = FR_STYLE_FILL | FR_STYLE_MEASURES | CTL_TEXT_CENTRE});
-        FrSetFont(lines, TXT_HEADER_2);
+        CtlTextSetLook(lines, {TXT_HEADER_2, FNT_EFFECT_OUTLINE});
     }
     void Refresh() override
     {
