@@ -194,7 +194,7 @@ class AuthenticationConnection(MessageConnection):
         self.realm.world.logins[self.proof] = self
         for friend, kind in account.friends.items():
             self.send('AuthFriend', 0, kind, friend)
-            self.send(*self.realm.world.describe_friend(friend))
+            self.realm.world.tell_of_friend(self, friend)
         self.log(f'{account.name} is logged in')
 
     @answers('AuthLoginTyped')
@@ -433,7 +433,7 @@ class AuthenticationConnection(MessageConnection):
         self.send('AuthFriend', request, kind, character.name)
         self.done(request)          # after which clients take it for the character that is played
         if kind != FriendKind.NONE:
-            self.send(*world.describe_friend(character.name))
+            world.tell_of_friend(self, character.name)
 
     @answers('AuthFriendNames')
     async def add_friend(self, request, kind, character, name):

@@ -42,8 +42,8 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.appear(Fighter if team else Follower)
         self.inventory.player = self
         realm.world.clients.append(self)
-        realm.world.tell_friends(self.name)
         realm.world.players.append(self)
+        realm.world.tell_friends(self.name)
         self.begin_party()
         if mates := next((person.party for person in place.people
                           if team and person is not self and person.agent.tag == self.agent.tag), None):

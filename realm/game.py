@@ -113,6 +113,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
             return
         self.log(f'{self.ticket.character.name} enters map {self.ticket.map.id}')
         self.realm.world.players.append(self)
+        self.tell_whereabouts()
         self.place = self.realm.place(self.ticket.map, self.ticket.district)
         self.number = next(self.place.numbers)
         self.send('InstanceInfo', *self.describe_instance())
@@ -149,6 +150,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                 ticket.left_at = time.monotonic()
         if self in world.players:
             world.players.remove(self)
+            self.tell_whereabouts()
             if self.inventory.player is self:       # who travels may have arrived already
                 self.inventory.player = None
         for task in (self.prober, self.deed, *self.timers):
@@ -177,6 +179,9 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         if self.ticket.observes and message in AS_PLAYER:
             return self.log('refused: who only watches does nothing here')
         return await super().answer(function, message, fields)
+
+    def tell_whereabouts(self):
+        self.realm.world.tell_friends(*(character.name for character in self.ticket.account.characters))
 
     def refuse(self, code, message='', fields=()):
         self.send('ServerError', code)

@@ -656,7 +656,7 @@ class World:
         self.forget_name(former)
         for client, kind in listed:
             client.send('AuthFriend', 0, kind, name)
-            client.send(*self.describe_friend(name))
+            self.tell_of_friend(client, name)
         for player in self.find_players_of(account):
             for ally in [ally for ally in player.heroes if ally.hero.character is character]:       # that is called so from now on
                 player.dismiss(ally)
@@ -704,7 +704,7 @@ class World:
                 for client in self.clients:
                     if client.account is other:
                         client.send('AuthFriend', 0, FriendKind.IGNORED, character.name)
-                        client.send(*self.describe_friend(character.name))
+                        self.tell_of_friend(client, character.name)
 
     def rank_guilds(self, tournament):
         """Those with the most victories first, and how many each has."""
@@ -831,18 +831,26 @@ class World:
         return self.find_client(name) or next(others, None)
 
     def describe_friend(self, name):
-        """Clients tell of whoever goes by the name of the character who was played last."""
+        """Clients tell of whoever goes by the name of the character who was played last, and list on which map that one is."""
         other = self.find_friend(name)
-        status = other.status if other else FriendStatus.OFFLINE
-        return 'AuthNamesNotice', status, name, '' if status == FriendStatus.OFFLINE else other.character.name
+        if not other or other.status == FriendStatus.OFFLINE:
+            return [('AuthNamesNotice', FriendStatus.OFFLINE, name, '')]
+        played = other.character.name       # perhaps still on the former map, too
+        map = next((player.ticket.map.id for player in reversed(self.players) if player.name == played), 0)
+        return [('AuthStatusNotice', map, 0, 0, 0, name), ('AuthNamesNotice', other.status, name, played)]
+
+    def tell_of_friend(self, client, name):
+        for message in self.describe_friend(name):
+            client.send(*message)
 
     def tell_friends(self, *names):
-        """To whoever has one of them as a friend: whether they are there now. Each is looked for once, as that takes longer the more
-        clients there are."""
+        """To whoever has one of them as a friend: whether they are there now, and where. Each is looked for once, as that takes longer
+        the more clients there are."""
         descriptions = {name: self.describe_friend(name) for name in names}
         for client in self.clients:
             for friend in client.account.friends.keys() & names:
-                client.send(*descriptions[friend])
+                for message in descriptions[friend]:
+                    client.send(*message)
 
     def ignores(self, name, other):
         """That player, with whichever character."""

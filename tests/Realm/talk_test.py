@@ -15,7 +15,7 @@ from log import Log
 from place import Agent
 from texts import TEXT_CANCEL
 from words import AgentType, CallKind, ChatChannel, FriendKind, FriendStatus, GuildInvitationKind, ItemType
-from world import MOST_HEARD, PAUSE, Account, Character, Guild
+from world import MOST_HEARD, PAUSE, Account, Character, Guild, Ticket
 
 
 class Talks(PlayersTest):
@@ -112,6 +112,24 @@ class Talks(PlayersTest):
         bo.leave()
         ada.send.assert_called_with("AuthNamesNotice", FriendStatus.OFFLINE, "Bo", "")
 
+    async def test_friends_see_on_which_map_one_is(self):
+        ada, bo = (AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(2))
+        account, character, told = Account(), Character("Bo"), []
+        account.characters = [character]
+        bo.send, ada.send = unittest.mock.Mock(), lambda message, *values: message == "AuthStatusNotice" and told.append(values[0])
+        ada.enter(Account(), Character("Ada"))
+        bo.enter(account, character)
+        await ada.change_friend(1, FriendKind.FRIEND, "Bo")
+        self.realm.place, players = lambda *_: self.place, []
+        for map in 2, 19:
+            players.append(GameConnection(self.realm, None, unittest.mock.Mock(**{"get_extra_info.return_value": None})))
+            players[-1].send, players[-1].ticket = unittest.mock.Mock(), Ticket(account, character, self.realm.world.maps[map])
+            players[-1].greet()
+        for player in players:
+            player.has_left = True
+            player.end()
+        self.assertEqual(told, [0, 2, 19, 19, 0])
+
     async def test_a_friend_is_looked_for_once_however_many_hear_of_them(self):
         """That takes longer the more clients there are."""
         world, clients = self.realm.world, [AuthenticationConnection(self.realm, None, unittest.mock.Mock()) for _ in range(5)]
@@ -123,7 +141,7 @@ class Talks(PlayersTest):
             world.tell_friends("Mira")
         describe.assert_called_once_with("Mira")
         for client in clients:
-            client.send.assert_called_once_with(*world.describe_friend("Mira"))
+            self.assertEqual([call.args for call in client.send.call_args_list], world.describe_friend("Mira"))
 
     async def test_are_heard_though_the_log_finds_no_room(self):
         full = unittest.mock.Mock(**{f"{name}.side_effect": OSError for name in ("write", "flush", "fileno")})
