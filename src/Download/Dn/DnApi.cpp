@@ -217,6 +217,7 @@ bool DnCheckInstance()
     constexpr uint32_t REINSTALL_TEXT = 65;
     char title[64];
     OsStrToAnsi(title, AppGetProductName(), sizeof title);
+    const bool isReinstalling = IsReinstalling();     // another start may install the game while this one waits for it
     if (!OsPatchInstallImage() || !CheckSettings())
         return DnArchiveOpen(false), false;
     const OsInstance instance = OsSingleInstanceCheck(title);
@@ -224,7 +225,7 @@ bool DnCheckInstance()
         return DnArchiveOpen(true, s_state.isEnabled && !MainIsInstalledCopy());
     if (instance == OsInstance::UNREACHABLE)
         DnArchiveTellRunning();
-    else if (IsReinstalling())
+    else if (isReinstalling)
         DnErrorShow(ConstTxtEmbGet(REINSTALL_TEXT));
     return DnArchiveOpen(false), false;
 }

@@ -83,7 +83,8 @@ bool MainCheckInstall(uintptr_t parameter)
     GetModuleName(nullptr, running, PATH_SIZE);
     if (StrCompareIW(PathGetExtension(running), u".exe") != 0)     // a new one that can't take the old one's place yet
     {
-        s_isInstalledCopy = HasArchiveBeside();
+        PathSetExt(running, running, u".exe", PATH_SIZE);
+        s_isInstalledCopy = StrCompareIW(running, installed) == 0 || HasArchiveBeside();
         return true;
     }
     if (!uninstall && (StrCompareIW(running, installed) == 0 || HasArchiveBeside()))

@@ -1,5 +1,6 @@
 #include "Platform/Install/InInstall.h"
 
+#include "Base/rtl/Path.h"
 #include "Platform/Install/InSteps.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/MainInst.h"
@@ -79,21 +80,27 @@ TEST(InInstall, FindsTheUsersInstallBeforeTheMachinesAndKeepsItsTerritory)
     EXPECT_EQ(process.Wait(), 0);
 }
 
-// Until the old program can be replaced, the new one beside it is the game.
+// Until the old program can be replaced, the new one beside it is the game. A first installation has no archive yet, and with
+// one the game may have been moved.
 TEST(InInstall, ANewProgramThatWaitsForItsPlaceIsTheInstalledOne)
 {
     TestRoot root;
-    root.Write("game/Ky.dat");
+    std::filesystem::create_directory(root / "game");
     std::filesystem::copy_file("/proc/self/exe", root / "game/Ky.tmp");
-    ChildProcess process({(root / "game/Ky.tmp").string(), "--gtest_also_run_disabled_tests",
-                          "--gtest_filter=DISABLED_InInstall.IsTheInstalledOne"});
-    EXPECT_EQ(process.Wait(), 0);
+    for (const bool hasArchive : {false, true})
+    {
+        if (hasArchive)
+            root.Write("game/Ky.dat");
+        ChildProcess process({(root / "game/Ky.tmp").string(), "--gtest_also_run_disabled_tests",
+                              "--gtest_filter=DISABLED_InInstall.IsTheInstalledOne"});
+        EXPECT_EQ(process.Wait(), 0);
+    }
 }
 TEST(DISABLED_InInstall, IsTheInstalledOne)
 {
     const char* texts[IN_STRING_COUNT] = {"Kyrovan"};
     InInitialize(texts, {});
-    Install(HKEY_CURRENT_USER, u"C:\\game\\Ky.exe");
+    Install(HKEY_CURRENT_USER, PathIsFile(u"C:\\game\\Ky.dat") ? u"C:\\other\\Ky.exe" : u"C:\\game\\Ky.exe");
     EXPECT_TRUE(MainCheckInstall(0));
     EXPECT_TRUE(MainIsInstalledCopy());
 }
