@@ -5,12 +5,12 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/agint.h"
 #include "Engine/Map/Map.h"
+#include "Fuzz/FuzzArchive.h"
 #include "Graphics/Core/DdiRecorder.h"
 #include "Graphics/Core/GrDev.h"
 #include "Messages/Game.h"
 #include "Net/Client/GcGameCmd.h"
 #include "Net/Msg/MsgChannel.h"
-#include "Support/TestRoot.h"
 
 #include <bit>
 #include <cstring>
@@ -68,14 +68,12 @@ struct Client
 {
     Client()
     {
-        FileSetDefaultArchive(FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE));
         TimeUseContextClocks(true);
         device = GrDeviceCreate(GrApi::DIRECT3D_9, 0);
         GrDeviceSelectSettingBank(device, GrBank::WINDOWED);
         GrDeviceApplySettings(device);
     }
 
-    TestRoot root;
     DdiRecorder recorder;
     HGrDevice device;
 };
@@ -168,6 +166,7 @@ private:
 // The input is what a server says of some agents, between the frames in which they are seen.
 void FuzzOne(std::span<const uint8_t> input)
 {
+    static const FuzzArchive s_archive;
     static Client& client = *new Client;
     Game game;
     for (Input in(input); !in.IsEmpty();)

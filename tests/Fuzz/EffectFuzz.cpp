@@ -1,25 +1,13 @@
 #include "Fuzz/Fuzz.h"
 
+#include "Fuzz/FuzzArchive.h"
 #include "Model/Amet.h"
-#include "Support/TestRoot.h"
-
-namespace
-{
-// Tables name files of the archive, which is empty here.
-struct EmptyArchive
-{
-    EmptyArchive() { FileSetDefaultArchive(archive); }
-
-    TestRoot root;
-    HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
-};
-}
 
 // The input is an effect table. All that it holds is used, as materials do.
 void FuzzOne(std::span<const uint8_t> input)
 {
-    static const EmptyArchive& s_archive = *new EmptyArchive;
-    const auto table = s_archive.archive ? AmetRead(input) : nullptr;
+    static const FuzzArchive s_archive;
+    const auto table = AmetRead(input);
     if (!table)
         return;
     for (const ModelEffect& effect : table->effects)

@@ -1,7 +1,7 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Base/rtl/File.h"
 #include "Base/rtl/Setting.h"
+#include "Fuzz/FuzzArchive.h"
 #include "Net/Client/GcApi.h"
 #include "Net/Client/GcAuthCmd.h"
 #include "Net/Client/GcGameCmd.h"
@@ -10,7 +10,6 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
 #include "Platform/Pref/PrApi.h"
-#include "Support/TestRoot.h"
 
 #include <condition_variable>
 #include <functional>
@@ -44,11 +43,9 @@ void OnFrame(const EvtInfo&, const void*)
 
 bool Start()
 {
-    static const TestRoot s_root;
-    s_root.Write("Ky.ini", "[Keys]\nExchangeGenerator=5\nExchangePrime=FFF1\nExchangePublic=19");
+    static const FuzzArchive s_archive;
+    s_archive.root.Write("Ky.ini", "[Keys]\nExchangeGenerator=5\nExchangePrime=FFF1\nExchangePublic=19");
     SettingUseFile(u"C:\\Ky.ini");
-    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
-    FileSetDefaultArchive(archive);
     PrInitialize();
     GcConnUseAuthServer(u"127.0.0.1:1");     // where nobody is
     EvtSetMaxFps(0);
@@ -70,7 +67,7 @@ bool Start()
             ExeShutdown();
             EvtShutdown();
         });
-    return archive;
+    return s_archive.handle;
 }
 
 // In pieces of the size that the input says, as the network may cut it.

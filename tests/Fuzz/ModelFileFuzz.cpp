@@ -1,5 +1,6 @@
 #include "Fuzz/Fuzz.h"
 
+#include "Fuzz/FuzzArchive.h"
 #include "Fuzz/FuzzScreen.h"
 #include "Graphics/Core/GrModel.h"
 #include "Graphics/Core/GrTrans.h"
@@ -37,6 +38,7 @@ void Show(const FuzzScreen& screen, std::span<const uint8_t> file)
 // The input is a model's file, compact or expanded. It is loaded, built and drawn, whatever it says.
 void FuzzOne(std::span<const uint8_t> input)
 {
+    static const FuzzArchive s_archive;
     static FuzzScreen& screen = *new FuzzScreen;
     ModelSetCacheHold(true);
     Show(screen, input);

@@ -1,8 +1,7 @@
 #include "Fuzz/Fuzz.h"
 
-#include "Base/rtl/File.h"
+#include "Fuzz/FuzzArchive.h"
 #include "Platform/Pref/PrInt.h"
-#include "Support/TestRoot.h"
 
 #include <vector>
 
@@ -11,9 +10,7 @@ namespace
 // Loading the preferences takes an archive; records change none of it.
 bool Start()
 {
-    static const TestRoot s_root;
-    const HArchive archive = FileOpenArchive(u"C:\\Ky.dat", FILE_ACCESS_READ | FILE_ACCESS_WRITE);
-    FileSetDefaultArchive(archive);
+    static const FuzzArchive s_archive;
     PrInitialize();
     g_prServices.storeAccountSettings = [](uint32_t size, const void*)
     {
@@ -21,7 +18,7 @@ bool Start()
             std::abort();
         return true;
     };
-    return archive;
+    return s_archive.handle;
 }
 }
 
