@@ -157,6 +157,19 @@ TEST_F(CtlMarkupTest, WhatHasNoRoomIsLeftOut)
     EXPECT_EQ(m_layout.extents.y1 - m_layout.extents.y0, 2 * PlainRuler::HEIGHT);
 }
 
+TEST_F(CtlMarkupTest, LongTextsAreWhole)
+{
+    std::u16string text;
+    for (uint32_t line = 0; line < 2500; ++line)
+        text += u"line ";
+    text += u"<b>end</b>";
+    Lay(text.c_str(), 4, FR_TEXT_ANY_HEIGHT);
+    ASSERT_EQ(m_layout.runs.Count(), 2501u);
+    EXPECT_EQ(m_layout.runs.Last().text, u"end");
+    for (size_t i = 1; i < m_layout.runs.Count(); ++i)
+        ASSERT_EQ(m_layout.runs[i - 1].rect.y1 - m_layout.runs[i].rect.y1, PlainRuler::HEIGHT + 2) << i;
+}
+
 TEST_F(CtlMarkupTest, StylesHoldUntilTheyAreClosed)
 {
     Lay(u"<c=#FF0000>red</c>a<c>white</c><C=@warning>warning</c><c=0x80102030>dim</c>");

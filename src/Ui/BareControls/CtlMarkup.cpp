@@ -358,9 +358,11 @@ bool Layouter::PlaceLines(std::u16string_view& text)
         m_endsWord = IsSpace(text[consumed - 1]);
     const bool endsLine = consumed && text[consumed - 1] == u'\n';
     text.remove_prefix(consumed);
-    if (endsLine || (isBeside && !text.empty()))
+    // There may be room for more lines than the ruler makes at once.
+    const bool goesOn = !text.empty() && !m_in.isSingleLine && (isBeside || consumed);
+    if (endsLine || goesOn)
         BreakLine(advance);
-    return text.empty() || endsLine || (isBeside && !m_in.isSingleLine);
+    return text.empty() || endsLine || goesOn;
 }
 
 // A word may have several styles, or a mark behind its coloured part. When its end has no room in a line, its beginning
