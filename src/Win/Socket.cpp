@@ -228,8 +228,7 @@ bool HasFailed(uint32_t events)
 }
 }     // namespace
 
-// Writing comes after connecting, because what was sent before waits for it, and closing after reading, or the last
-// bytes of a peer that sends and closes were lost.
+// Writing comes after connecting, because what was sent before waits for it.
 void WinSocketReady(uint64_t key, uint32_t events)
 {
     const int descriptor = static_cast<int>(key & 0xFFFFFFFF);
@@ -260,10 +259,10 @@ void WinSocketReady(uint64_t key, uint32_t events)
     }
     if (events & EPOLLOUT && !failed && std::exchange(watch.wantsWrite, false))
         tell(FD_WRITE);
-    if (events & EPOLLIN)
-        tell(FD_READ);
     if (events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR))
         tell(FD_CLOSE);
+    if (events & EPOLLIN)
+        tell(FD_READ);
 }
 
 namespace WinSocket

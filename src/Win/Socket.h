@@ -120,7 +120,7 @@ constexpr int FD_CONNECT = 0x10;
 constexpr int FD_CLOSE = 0x20;
 
 // Makes the socket non-blocking and has the events reported as this message of the window. From one happening they
-// come in the order connect, write, read, close, so a peer that sends and closes loses nothing.
+// come in the order connect, write, close, read: whoever hears of the end reads what is left, or loses it.
 int WSAAsyncSelect(SOCKET socket, HWND window, UINT message, int events);
 
 // A look-up of WinFindHost (Win/Hosts.h).

@@ -197,14 +197,6 @@ void OnConnect(W9xSocketRec* record)
     ReportClosed(record);
 }
 
-void OnClose(W9xSocketRec* record)
-{
-    if (record->connecting)
-        OnConnect(record);
-    else
-        ReportClosed(record);
-}
-
 // Hands bytes on and keeps what the procedure leaves. False when the socket is no longer read.
 bool Deliver(W9xSocketRec* record, const uint8_t* data, uint32_t size)
 {
@@ -235,7 +227,8 @@ bool Deliver(W9xSocketRec* record, const uint8_t* data, uint32_t size)
         std::memmove(record->readBuffer, info.data + consumed, record->readCount);
         if (!keep)
         {
-            ShutDown(record, true);     // the system would only tell once the peer has ended, too
+            ShutDown(record, false);
+            ReportClosed(record);     // the system would only tell once the peer has ended, too
             return false;
         }
     }
@@ -261,6 +254,21 @@ void OnRead(W9xSocketRec* record)
         if (received < static_cast<int>(sizeof(s_received)))
             return;
     }
+}
+
+// The end may be told before the last bytes were read.
+void OnClose(W9xSocketRec* record)
+{
+    if (record->connecting)
+    {
+        OnConnect(record);
+        return;
+    }
+    int left;
+    while ((left = recv(record->socket, s_received, sizeof(s_received), 0)) > 0)
+        if (!Deliver(record, reinterpret_cast<uint8_t*>(s_received), static_cast<uint32_t>(left)))
+            return;
+    ReportClosed(record);
 }
 
 void OnWrite(W9xSocketRec* record)

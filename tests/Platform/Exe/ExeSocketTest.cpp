@@ -32,6 +32,8 @@ struct Connection
     std::string received;
     uint8_t initialByte = 0;
     uint32_t leave = 0;     // bytes that stay unconsumed each time
+    int pieces = 0;
+    bool refuses = false;     // any more than the first
 };
 
 std::mutex s_lock;
@@ -58,12 +60,13 @@ bool Notify(W9xSocketRec* socket, SocketNotice notice, SocketInfo* info, uintptr
         ++connection.closed;
         break;
     case SocketNotice::DATA:
+        ++connection.pieces;
         info->consumed = info->size - std::min(connection.leave, info->size);
         connection.received.append(reinterpret_cast<const char*>(info->data), info->consumed);
         break;
     }
     s_news.notify_all();
-    return true;
+    return notice != SocketNotice::DATA || !connection.refuses;
 }
 
 class ExeSocket : public testing::Test
@@ -163,6 +166,19 @@ TEST_F(ExeSocket, ReceivesWhatAPeerSendsInDropsAndThenHalfCloses)
     EXPECT_TRUE(s_connections[1].received == drops + flood);
     EXPECT_EQ(s_connections[1].closed, 1);
     Peer::Close(other);
+}
+
+TEST_F(ExeSocket, HandsNothingOnAfterARefusal)
+{
+    Peer peer;
+    s_connections[1].refuses = true;
+    Connect(peer.Port(), 1);
+    const int other = peer.Accept();
+    ASSERT_TRUE(WaitConnected(1));
+    Peer::Send(other, Pattern(700'000));
+    Peer::Close(other);
+    ASSERT_TRUE(WaitClosed(1));
+    EXPECT_EQ(s_connections[1].pieces, 1);
 }
 
 TEST_F(ExeSocket, OffersUnconsumedBytesAgainAndClosesWhenNobodyTakesThem)
