@@ -153,13 +153,14 @@ TEST(FcServers, ASounderOneWaitsForNoneOfItsGroup)
     }
 }
 
-TEST(FcServers, HaveFailedWhenTheyKeepTheClientWaiting)
+// But they may be the sound ones, so they have their turn in this run.
+TEST(FcServers, ArentAmongTheSoundestWhenTheyKeepTheClientWaiting)
 {
     const struct
     {
         const char* what;
         Servers::Known other;
-        bool hasFailed;
+        bool isLate;
     } cases[] = {
         {"it has just been tried", {0, 0, 100}, false},
         {"it holds the line", {0, 0, 3001}, true},
@@ -171,8 +172,9 @@ TEST(FcServers, HaveFailedWhenTheyKeepTheClientWaiting)
     {
         Servers servers({{0, 100}, c.other});
         const FcServer& chosen = **servers.begin();
-        servers.CountLate(chosen, NOW);
-        EXPECT_EQ(servers.begin()[1]->failures, c.hasFailed) << c.what;
+        servers.MarkLate(chosen, NOW);
+        EXPECT_EQ(servers.Soundest(NOW) == std::vector{chosen.address.ip}, c.isLate) << c.what;
+        EXPECT_EQ(servers.begin()[1]->failures, 0u) << c.what;
     }
 }
 

@@ -235,7 +235,7 @@ void FileServer::Announce(Line& line, Peer& peer)
         line.Send(Bytes(100, 0xFF));
     else if (deed != SILENT && deed != HANGS_UP)
         Say(line, peer.sequence, FcType::SERVER_INFO, {0, peer.table, peer.program, 0, 0, 0, 0},
-            deed == SLOW ? 6000 : 0);
+            deed == SLOW ? 20000 : 0);
     if (deed == HANGS_UP || deed == HANGS_UP_AFTER)
         line.HangUp();
 }

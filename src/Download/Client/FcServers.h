@@ -40,6 +40,7 @@ struct FcServer
     W9xSocketRec* socket = nullptr;
     uint32_t latency = 0;      // from the connect to the announcement, in ms
     uint32_t failures = 0;     // of connects, and of what came
+    bool isLate = false;       // another one was chosen while it was awaited
     TimeMs lastTried = 0;      // or lost
     TimeMs lastReceived = 0;
     TimeMs lastActive = 0;     // received, or kept alive
@@ -70,8 +71,8 @@ public:
     // The addresses of those that have failed least often, for the next run. None until somebody has failed.
     std::vector<uint32_t> Soundest(TimeMs now) const;
 
-    // This one is used from now on: others that have kept the client waiting count as failed.
-    void CountLate(const FcServer& chosen, TimeMs now);
+    // This one is used from now on. Others that have kept the client waiting aren't among the soundest.
+    void MarkLate(const FcServer& chosen, TimeMs now);
 
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
