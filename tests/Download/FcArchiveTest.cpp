@@ -3,10 +3,13 @@
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Setting.h"
 #include "Download/Client/FcDep.h"
 #include "Download/Client/FcJob.h"
 #include "Download/Client/FcSrv.h"
 #include "Download/Client/FcVersion.h"
+#include "Download/Dn/DnApi.h"
+#include "Download/Dn/DnInt.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
@@ -1023,6 +1026,26 @@ TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
     EXPECT_TRUE(receive(16));
     EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
     EXPECT_EQ(progress.itemsDone, progress.itemsCreated);
+}
+
+// A picture that no server sends would else keep the player from the next map.
+TEST_F(FcArchive, NobodyWaitsForWhatWasSeenOnTheLastMap)
+{
+    static bool s_isCalled = false;
+    root.Write("Ky.ini", "[Servers]\nDomain = nowhere\n");
+    SettingUseFile(u"C:\\Ky.ini");
+    DnInitialize(true);
+    const Served picture = {{NEW, BASE}};
+    DnRequestFiles(std::array{BASE}, DN_ALONE | DN_HIGH);
+    Connect({&picture, 1});
+    FcOnServer({});
+    DnAddCallback([] { s_isCalled = true; }, true);
+    DnGetProgressInfo();
+    EXPECT_FALSE(s_isCalled);
+    DnReleaseAlone();
+    DnGetProgressInfo();
+    EXPECT_TRUE(s_isCalled);
+    DnInitialize(false);
 }
 
 // One that holds back what the player waits for could else go on with other files for hours.

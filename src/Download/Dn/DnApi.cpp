@@ -61,6 +61,7 @@ struct State
     uint32_t joinedFlags = 0;
 
     std::vector<Request> tracked;
+    std::vector<uint32_t> alone;     // the keys of those that were asked for alone, on this map
 
     // In the order of their addresses, the last of which is called first.
     std::vector<DnDoneProc> waiting;
@@ -119,6 +120,8 @@ void Issue(std::vector<FileId> files, uint32_t flags)
     const uint32_t key = isTracked && s_state.isSuspended ? NO_KEY : Fetch(files, flags);
     if (isTracked)
         s_state.tracked.push_back({std::move(files), flags, key});
+    else if (flags & DN_ALONE)
+        s_state.alone.push_back(key);
 }
 
 void IssueJoined()
@@ -273,6 +276,13 @@ void DnReleaseRequests()
 {
     IssueJoined();
     Release(IS_TRACKED);
+}
+
+void DnReleaseAlone()
+{
+    IssueJoined();
+    for (const uint32_t key : std::exchange(s_state.alone, {}))
+        FcReleaseRequest(key);
 }
 
 void DnForget(std::span<const FileId> files)
