@@ -70,7 +70,7 @@ def pack_rising(ids):
     return packed
 
 
-GAME_FILES = set(read_table('Manifest')[1].files)
+GAME_FILES, LATER_FILES = (set(read_table('Manifest')[list].files) for list in (1, 2))
 
 
 class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchants, Quests, Guilds, Maps, Missions, Creation,
@@ -292,24 +292,28 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
     async def languages(self, shown, spoken):
         """The client has its modules ready for a map, and fetches that first, with all that belongs to it."""
         self.language = shown
+        self.want_files(ManifestKind.ENTERING, self.list_files())
+
+    def want_files(self, kind, files):
+        """The client fetches what it lacks of them and of the map."""
         listed, most = 1, 1024
         self.send('ManifestBuffer', listed)
-        manifest = pack_rising(self.list_files())
+        manifest = pack_rising(sorted(files.intersection(self.realm.library.ids) | {self.ticket.map.file}))
         for start in range(0, len(manifest), most):
             self.send('ManifestPiece', manifest[start:start + most])
-        self.send('ManifestRequest', ManifestKind.ENTERING, self.ticket.map.id, self.realm.library.state)
+        self.send('ManifestRequest', kind, self.ticket.map.id, self.realm.library.state)
 
     @answers('PreferencesStore')
     async def store_preferences(self, preferences):
         self.ticket.character.preferences = preferences
 
     def list_files(self):
-        """The map, what the windows show, who lives there, and the icons of the skills that it and heroes have."""
+        """What the windows show, who lives there, and the icons of the skills that the character and heroes have."""
         files = {look[2] for look in self.place.definitions + self.place.things}
         character = self.ticket.character
         bars = character.skills, *character.hero_bars.values(), *(hero.skills for hero in self.realm.world.heroes.values())
         files.update(GAME_FILES, (FIRST_ICON + skill for skills in bars for skill in skills))
-        return sorted(files.intersection(self.realm.library.ids) | {self.ticket.map.file})
+        return files
 
     @answers('MapFilesDone')
     async def enter(self):
@@ -322,6 +326,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
         else:
             self.show_interface()
             self.spawn()
+        self.want_files(ManifestKind.PLAYING, LATER_FILES)      # whoever came here at once lacks them
         self.arrived_at = time.monotonic()
         self.timers.append(asyncio.create_task(self.follow_tournaments()))
         self.prober = self.prober or asyncio.create_task(self.keep_probing())

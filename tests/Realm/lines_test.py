@@ -20,9 +20,10 @@ import log
 import wire
 from authentication import NEW_ACCOUNTS, AuthenticationConnection
 from files import MOST_WANTED, FileConnection
-from game import GameConnection
+from game import GameConnection, pack_rising
 from place import Agent, Place
-from words import AgentType, ServerResult, TransferKind
+from shared import read_table
+from words import AgentType, ManifestKind, ServerResult, TransferKind
 from world import Fault, World
 
 KEYS = {"generator": 2, "prime": 2 ** 127 - 1, "secret": 123456789, "public": pow(2, 123456789, 2 ** 127 - 1)}
@@ -445,6 +446,18 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                 other.say("AuthKeepAlive", number)
                 await other.hear("AuthKeepAlive")
         self.assertLess(done - before, 20)
+
+    async def test_whoever_plays_gets_what_there_was_no_time_for_before(self):
+        """Such as the icons of skills that they don't have."""
+        icon = read_table("Manifest")[2].files[-1]
+        self.realm.library.ids = {icon}
+        player, _ = await self.play(await self.travel(*await self.log_in()))
+        player.say("Ready", *[0] * len(player.messages.from_client["Ready"][1]))
+        await player.hear("ManifestRequest")
+        player.say("MapFilesDone")
+        [manifest] = await player.hear("ManifestPiece")
+        kind, map, _ = await player.hear("ManifestRequest")
+        self.assertEqual((kind, manifest), (ManifestKind.PLAYING, pack_rising([self.realm.world.maps[map].file, icon])))
 
     async def test_what_somebody_then_does_counts_as_what_they_asked_for(self):
         """To look for a way to somebody takes longest."""

@@ -283,9 +283,9 @@ void LdFrame::ShowProgress()
     m_mostBytes = std::max(m_mostBytes, progress.bytes);
     m_mostFraction = std::max(m_mostFraction, progress.fraction);
     const bool isThere = progress.state == DnState::LOADING || progress.state == DnState::CONNECTING;
-    if (isThere && !DnIsBusy())
+    if (m_isClosing || (isThere && !DnIsBusy()))
     {
-        // Nothing has to arrive from afar: the bar tells how much of the world is there.
+        // Nobody waits for what still arrives from afar: the bar tells how much of the world is there.
         progress = {.state = MsCliIsGameConnected() ? DnState::LOADING : DnState::CONNECTING,
                     .percent = m_worldPercent};
     }
