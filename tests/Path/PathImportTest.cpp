@@ -53,6 +53,15 @@ TEST(PathImport, KnowsThePropOfEachPlane)
     EXPECT_EQ(PathGetProp(*without, 1), std::nullopt);
 }
 
+TEST(PathImport, SmallGroundMayHaveManyPoints)
+{
+    std::vector<PathPlane> planes(1);
+    planes[0].AddRectangle(0, 0, 100, 100);
+    for (uint32_t i = 1; i < 100; ++i)
+        planes[0].AddPoint(i, 50);
+    EXPECT_TRUE(Import(WritePaths(planes)));
+}
+
 TEST(PathImport, ADoorNeedsItsOtherSide)
 {
     for (const size_t others : {0, 1, 2})

@@ -44,7 +44,10 @@ template <typename Record>
 void FindList(ByteReader& in, PathMapChunkId id, uint64_t count, std::span<const Record>& list)
 {
     static_assert(alignof(Record) == 1);
-    if (!MsChunkExpect(MODE, in, id))
+    // Its length doesn't matter: that of the points may reach behind the end.
+    uint8_t found = MS_CHUNK_END;
+    MsChunkReadHeader(MODE, in, found);
+    if (found != id)
         in.Fail();
     const std::span<const uint8_t> bytes = in.Bytes(count * sizeof(Record));
     list = {reinterpret_cast<const Record*>(bytes.data()), bytes.size() / sizeof(Record)};
