@@ -204,6 +204,7 @@ TEST_F(FcSrv, OnlyTheServerInUseStaysConnected)
 
     FcSrvDropServer();
     EXPECT_EQ(FcSrvGetState(), FcState::CONNECTING);
+    EXPECT_EQ(FcSrvGetPort(), 6112) << "others may listen only there";
     EXPECT_EQ(other.Receive(1), "");
     EXPECT_FALSE(FcSrvSendCancel());
 }

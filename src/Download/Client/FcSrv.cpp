@@ -188,6 +188,8 @@ void Drop(FcServer& server)
     server.changesPort |= server.state == FcServerState::CONNECTED;
     ++server.failures;
     KeepSoundest();
+    if (s_state.selected == &server)
+        Keep(s_state.kept.port, GAME_PORT);     // others may not listen where it does
     ShutDown(server);
     FcSrvOnDisconnect(server);
     FcSrvSelectServer();
