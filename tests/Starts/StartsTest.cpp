@@ -33,6 +33,7 @@ struct Scenario
     uint32_t state = 0;                 // that is published
     uint32_t publishedAt = 0;           // so many ms after the start; until then it's the state before
     std::vector<Character> servers;     // the first one is honest, but its line may break
+    uint32_t patience = ~0u;            // so many ms after the log-in began, the player ends the game
 };
 
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario)
@@ -90,11 +91,13 @@ void LookAtFiles(HArchive archive, Outcome& outcome)
             outcome.state = state;
 }
 
-void PlayOn(Outcome& outcome)
+void PlayOn(Outcome& outcome, uint32_t patience)
 {
     DnSetMode(DnMode::PREGAME);
     DnTrackBegin(false, false);
-    for (DnState state = DnState::CONNECTING; state != DnState::LOADING && !outcome.isOutdated; ExeSleep(30))
+    const uint32_t start = OutsideNow();
+    for (DnState state = DnState::CONNECTING;
+         state != DnState::LOADING && !outcome.isOutdated && OutsideNow() - start < patience; ExeSleep(30))
     {
         DnUpdate();
         state = DnGetProgressInfo().state;
@@ -152,7 +155,7 @@ bool RunProgram(const Scenario& scenario)
     const uint32_t start = OutsideNow();
     outcome.seconds += start / 1000.0;
     if (outcome.goesOn)
-        PlayOn(outcome);
+        PlayOn(outcome, scenario.patience);
     outcome.secondsMore = (OutsideNow() - start) / 1000.0;
     FcStop();
     g_outside.end = 0;
@@ -362,6 +365,18 @@ TEST(Starts, GetPastWhatWasFound)
     };
     for (const auto& c : cases)
         EXPECT_EQ(Play(c.scenario, c.limits), "") << c.what;
+}
+
+// Who doesn't wait until the client looks for another server by itself would else never get in.
+TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
+{
+    UseSettings();
+    const TestRoot root;
+    s_lasting = {};
+    constexpr uint32_t PATIENCE_MS = 40000;
+    const Scenario scenario = {.servers = {{0, 400}, {1, 1, {{CONTENT, TRICKLES, 3}}}}, .patience = PATIENCE_MS};
+    EXPECT_GE(Start(scenario).secondsMore * 1000, PATIENCE_MS);
+    EXPECT_LT(Start(scenario).secondsMore, 10);
 }
 
 // KY_SEEDS=NUMBER tries so many in place of a few, and KY_SEED=NUMBER tells what happens in one.

@@ -65,9 +65,6 @@ constexpr FileId FC_FILE_PROGRAM{4102};
 // next run. False when there is none.
 bool FcLeaveServer();
 
-// The same if it has sent little of use for some seconds: the player doesn't wait any longer.
-void FcLeaveSlowServer();
-
 // Everything is there when as many items are done as were created.
 struct FcProgress
 {

@@ -617,6 +617,9 @@ void FcSrvStop()
     std::optional<Kept> toSave;
     {
         const std::lock_guard guard(g_fcLock);
+        // The player may not want to wait any longer. While he plays, nobody waits.
+        if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
+            FcLeaveServer();
         if (s_state.ticksToSave)
             toSave = s_state.kept;
         for (const auto& server : s_state.servers)
@@ -716,13 +719,6 @@ bool FcLeaveServer()
     KeepSoundest();
     FcSrvDropServer();
     return true;
-}
-
-void FcLeaveSlowServer()
-{
-    const std::lock_guard guard(g_fcLock);
-    if (s_state.allowance.IsLow())
-        FcLeaveServer();
 }
 
 void FcSrvSetWindow(uint32_t set)

@@ -439,10 +439,7 @@ private:
         if (m_phase != Phase::FAILED && (servers == FcState::NO_SERVER || IsForsaken(servers)))
             return Fail(NO_CONNECTION_TEXT);
         if (s_state.window && !s_state.window->Update())
-        {
-            FcLeaveSlowServer();
             End(false);
-        }
     }
 
     // Servers that don't answer are tried for as long as a player, who is told of it, cares to wait; where there is none, a
