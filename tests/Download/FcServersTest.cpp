@@ -167,13 +167,13 @@ TEST(FcServers, ArentAmongTheSoundestWhenTheyKeepTheClientWaiting)
         {"no connect is answered", {0, 0, 3001, 0, FcServerState::CONNECTING}, true},
         {"it hasn't had its turn", {0, 0, 10001, 0, FcServerState::IDLE}, false},
         {"it is only slower", {0, 250, 3001}, false},
+        {"it has announced itself too late", {0, 3001, 3001}, true},
     };
     for (const auto& c : cases)
     {
         Servers servers({{0, 100}, c.other});
-        const FcServer& chosen = **servers.begin();
-        servers.MarkLate(chosen, NOW);
-        EXPECT_EQ(servers.Soundest(NOW) == std::vector{chosen.address.ip}, c.isLate) << c.what;
+        servers.CountWaits(NOW);
+        EXPECT_EQ(servers.Soundest(NOW) == std::vector{Address(0).ip}, c.isLate) << c.what;
         EXPECT_EQ(servers.begin()[1]->failures, 0u) << c.what;
     }
 }

@@ -57,7 +57,7 @@ std::vector<uint32_t> FcServers::Soundest(TimeMs now) const
 {
     std::vector<std::pair<uint32_t, uint32_t>> all;     // failures and address
     for (const auto& server : m_servers)
-        all.emplace_back(server->failures + server->isLate, server->address.ip);
+        all.emplace_back(server->failures + (server->latency > PATIENCE_MS), server->address.ip);
     for (const Removed& one : m_removed)
         if (Since(one.since, now) < SOUNDER_PATIENCE_MS)     // else it may be gone for good
             all.emplace_back(one.failures, one.address.ip);
@@ -69,14 +69,11 @@ std::vector<uint32_t> FcServers::Soundest(TimeMs now) const
     return m_hasPreferred || soundest.size() < all.size() ? soundest : std::vector<uint32_t>{};
 }
 
-void FcServers::MarkLate(const FcServer& chosen, TimeMs now)
+void FcServers::CountWaits(TimeMs now)
 {
     for (const auto& server : m_servers)
-    {
-        const bool isAwaited = server->state == FcServerState::CONNECTING || server->state == FcServerState::CONNECTED;
-        server->isLate |= isAwaited && Since(server->lastTried, now) > PATIENCE_MS;
-        server->isLate &= server.get() != &chosen;
-    }
+        if (server->state == FcServerState::CONNECTING || server->state == FcServerState::CONNECTED)
+            server->latency = std::max(server->latency, Since(server->lastTried, now));
 }
 
 // Those that have failed more often take neither its place nor its time.

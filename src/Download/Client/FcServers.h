@@ -38,9 +38,8 @@ struct FcServer
     bool changesPort = false;     // before it is tried again: it did not announce itself
     uint32_t connectId = 0;
     W9xSocketRec* socket = nullptr;
-    uint32_t latency = 0;      // from the connect to the announcement, in ms
+    uint32_t latency = 0;      // from the connect to the announcement, in ms; or as long as it was awaited
     uint32_t failures = 0;     // of connects, and of what came
-    bool isLate = false;       // another one was chosen while it was awaited
     TimeMs lastTried = 0;      // or lost
     TimeMs lastReceived = 0;
     TimeMs lastActive = 0;     // received, or kept alive
@@ -68,11 +67,12 @@ public:
     // The servers of these addresses have done better than others in an earlier run: all others count as failed.
     void Prefer(std::span<const uint32_t> addresses, TimeMs now);
 
-    // The addresses of those that have failed least often, for the next run. None until somebody has failed.
+    // The addresses of those that have failed least often, for the next run: to be slow to announce itself counts as a
+    // failure there. None until somebody has failed.
     std::vector<uint32_t> Soundest(TimeMs now) const;
 
-    // This one is used from now on. Others that have kept the client waiting aren't among the soundest.
-    void MarkLate(const FcServer& chosen, TimeMs now);
+    // Nobody waits any longer for those that haven't announced themselves.
+    void CountWaits(TimeMs now);
 
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);

@@ -173,7 +173,7 @@ void FcSrvSelectServer()
         return;
 
     if (chosen != old)
-        s_state.servers.MarkLate(*chosen, ExeTimeGetMs());
+        s_state.servers.CountWaits(ExeTimeGetMs());
     // Those that are only connecting may turn out to be quicker.
     for (const auto& other : s_state.servers)
         if (other.get() != chosen)
