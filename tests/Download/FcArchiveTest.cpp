@@ -744,6 +744,28 @@ TEST_F(FcArchive, WaitsForANewerTableOnlyWhileAServerSpeaksOfIt)
     EXPECT_EQ(FcGetProgress(progress), FcState::DONE);
 }
 
+// Who has a newer table hangs up when asked for files of the old one.
+TEST_F(FcArchive, ANewerTableCountsThoughItsServerHasHungUp)
+{
+    const TestProgramKey key(root);
+    Store({TABLES[0], FC_FILE_DEPENDENCIES}, SignedTable(0));
+    Restart();
+    Request({OnlyIn(0)});
+    FcOnServer({PROGRAM, TABLES[0], 0});
+    ASSERT_TRUE(Until([] { return GoesBy(0); }));
+    FcOnServer({PROGRAM, TABLES[1], 0});
+    ASSERT_TRUE(Until(
+        []
+        {
+            const FcGuard guard(g_fcLock);     // nobody looks into it yet
+            if (!FcOnFileReceived(Pack(TABLES[1], SignedTable(1))))
+                return false;
+            FcOnServer({});
+            return true;
+        }));
+    EXPECT_TRUE(Until(FcIsOutdated));
+}
+
 // Else it would lead each start to a table without it, as long as it is the quickest.
 TEST_F(FcArchive, LeavesAServerWhoseTableLacksWhatTheGameNeeds)
 {

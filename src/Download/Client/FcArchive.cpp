@@ -120,7 +120,8 @@ bool CanWorkOn(const FcJob& job)
 {
     if (job.isWorking)
         return false;
-    return job.IsUnchecked() ||
+    // Whoever has sent a newer table may be gone by now, and nobody waits for it any more.
+    return job.IsUnchecked() || job.file.base == FC_FILE_DEPENDENCIES ||
            (job.priority >= s_state->threshold && !(job.isMap && s_state->isThrottled) && !WaitsForOthers(job));
 }
 
