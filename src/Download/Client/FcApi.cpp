@@ -100,9 +100,14 @@ void SetOutdated(bool isOutdated)
 }
 
 // Without a sound table or program nothing can be fetched, whatever servers there are.
+bool IsHopeless()
+{
+    return s_state->corruptFiles > LEAST_TRIES + FcSrvCountServers();
+}
+
 FcState GetConnectionState()
 {
-    return s_state->corruptFiles > LEAST_TRIES + FcSrvCountServers() ? FcState::NO_SERVER : FcSrvGetState();
+    return IsHopeless() ? FcState::NO_SERVER : FcSrvGetState();
 }
 
 // ------------------------------------------------------------------------------------------------ items
@@ -800,7 +805,8 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
         return FcArchiveForget(file.version);
     // Who has a table can do without a newer one.
     const bool isNeeded = !s_state->table || file.base == FC_FILE_PROGRAM;
-    if (isNeeded && ++s_state->corruptFiles > LEAST_TRIES + FcSrvCountServers())
+    s_state->corruptFiles += isNeeded;
+    if (isNeeded && IsHopeless())
     {
         LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
         return;
