@@ -16,11 +16,12 @@ class AgentRun : public testing::Test
 protected:
     static constexpr AgentId AGENT{7}, OTHER{9};
 
-    AgentRun()
+    explicit AgentRun(bool hasMap = true)
     {
         GcGameRegister();
         m_channel = MsgChannelAcquire(MSG_PROTOCOL_GAME, MsgSide::OWN);
-        AgSetMapBounds({0, 0, 20000, 20000});
+        if (hasMap)
+            AgSetMapBounds({0, 0, 20000, 20000});
         AgRegisterAgentType(AgentType::CHARACTER, [](AgentId, uint32_t)
                             { return AgMade{.proc = [](const AgNotice& notice) { Hear(notice); }}; });
         s_heard.clear();

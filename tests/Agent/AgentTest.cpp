@@ -261,6 +261,24 @@ TEST_F(AgentTest, StopsAtTheEndOfTheMap)
     EXPECT_FALSE(Server(AGENT).IsMoving());
 }
 
+struct AgentWithoutMap : AgentRun
+{
+    AgentWithoutMap() : AgentRun(false) {}
+};
+
+// A server may say of agents before a map is loaded.
+TEST_F(AgentWithoutMap, IsNeverOutOfReach)
+{
+    In::AgentSpawn in = Standing(AGENT, {1000, 1000});
+    in.arrival = AgGetServerTime() + 1'000'000'000;
+    in.velocity = {3e38f, 0};
+    in.goal = in.leg = PathPos{1500, 1000};
+    Receive(in);
+    Pass(10000);
+    EXPECT_GT(AgGetAgentPoint(AGENT).x, 1500);
+    EXPECT_TRUE(std::isfinite(AgGetAgentPoint(AGENT).x));
+}
+
 // Nothing of these changes anything, and the client goes on.
 TEST_F(AgentTest, RefusesWhatMakesNoSense)
 {

@@ -29,6 +29,7 @@ struct AgSet;
 
 constexpr float AG_INFINITE = std::numeric_limits<float>::infinity();
 constexpr PathPos AG_NOWHERE = {AG_INFINITE, AG_INFINITE};
+constexpr float AG_FARTHEST = 1 << 20;          // no map reaches so far; it bounds agents before one is loaded
 constexpr TimeMs AG_LONG_AWAY = 0x1FFFFFFF;     // days from now
 constexpr float AG_TYPE_SPACING = 56;           // that agents of one type keep
 
@@ -285,7 +286,7 @@ struct AgContext
     AgFactory factories[AGENT_TYPES_END] = {};
     AgNotices notices;
     AgSet server, shown;     // as the server has the agents, and as the player sees them
-    Rect map = {-AG_INFINITE, -AG_INFINITE, AG_INFINITE, AG_INFINITE};
+    Rect map = {-AG_FARTHEST, -AG_FARTHEST, AG_FARTHEST, AG_FARTHEST};
     int32_t drift = 0;       // how far the server's clock was ahead of the other one at its last step
     TimeMs silence = 0;      // since then
     TimeMs stepTime = 0;     // of that step, by TimeGetMs
