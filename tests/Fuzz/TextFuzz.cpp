@@ -4,6 +4,7 @@
 #include "Text/TextInt.h"
 
 #include <cstring>
+#include <functional>
 
 namespace
 {
@@ -49,21 +50,21 @@ void FuzzOne(std::span<const uint8_t> input)
     std::u16string words(input.size() / 2, u'\0');
     std::memcpy(words.data(), input.data() + 1, (input.size() - 1) / 2 * 2);
 
-    const auto show = [](const char16_t* coded)
+    const auto show = [](auto start, const char16_t* coded)
     {
         std::u16string text = u"\x1";     // no display text has that
-        TextDecodeStart(
+        start(
             coded, [](uintptr_t param, const char16_t* shown) { *reinterpret_cast<std::u16string*>(param) = shown; },
             reinterpret_cast<uintptr_t>(&text));
         if (text == u"\x1")
             std::abort();
         return text;
     };
-    // Simple texts that were shown before take a short way, but none that has an empty literal text at its end.
+    // Simple texts that were shown before take a short way.
     const auto decode = [&show](const char16_t* coded)
     {
-        const std::u16string longWay = show((std::u16string(coded) + u"\x3\x1").c_str());
-        if (show(coded) != longWay)
+        const std::u16string longWay = show(std::bind_front(TextDecodeBegin, std::ref(context)), coded);
+        if (show(TextDecodeStart, coded) != longWay)
             std::abort();
     };
     if (TextIsCoded(words.c_str()))
