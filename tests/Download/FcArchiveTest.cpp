@@ -1050,23 +1050,29 @@ TEST_F(FcArchive, AsksForFewFilesAtATimeAndCancels)
     EXPECT_EQ(progress.itemsDone, progress.itemsCreated);
 }
 
-// A picture that no server sends would else keep the player from the next map.
-TEST_F(FcArchive, NobodyWaitsForWhatWasSeenOnTheLastMap)
+// A picture in a window that no server sends would else keep the player from the next map.
+TEST_F(FcArchive, WhoeverWaitsForFilesDoesNotWaitForWhatOthersWant)
 {
-    static bool s_isCalled = false;
+    static uint32_t s_calls = 0;
     root.Write("Ky.ini", "[Servers]\nDomain = nowhere\n");
     SettingUseFile(u"C:\\Ky.ini");
     DnInitialize(true);
-    const Served picture = {{NEW, BASE}};
-    DnRequestFiles(std::array{BASE}, DN_ALONE | DN_HIGH);
-    Connect({&picture, 1});
-    FcOnServer({});
-    DnAddCallback([] { s_isCalled = true; }, true);
+    constexpr FileId PICTURE{10001};
+    const Served files[] = {{{NEW, BASE}}, {{FileId{20001}, PICTURE}}};
+    DnRequestFiles(std::array{PICTURE}, DN_HIGH);
+    DnRequestFiles(std::array{BASE}, DN_TRACKED);
+    Connect(files);
+    DnAddCallback([] { ++s_calls; });
     DnGetProgressInfo();
-    EXPECT_FALSE(s_isCalled);
-    DnReleaseAlone();
-    DnGetProgressInfo();
-    EXPECT_TRUE(s_isCalled);
+    EXPECT_EQ(s_calls, 0u);
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, SomeContent(100, 1))));
+    EXPECT_TRUE(Until(
+        []
+        {
+            DnGetProgressInfo();
+            return s_calls != 0;
+        }));
+    EXPECT_TRUE(DnIsBusy());
     DnInitialize(false);
 }
 

@@ -13,7 +13,6 @@
 #include "Client/Item/ItCli.h"
 #include "Client/Party/PyCli.h"
 #include "Client/Trade/TrdCli.h"
-#include "Download/Dn/DnApi.h"
 #include "Engine/Map/Map.h"
 #include "Events/MissionEvents.h"
 #include "Messages/ServerResult.h"
@@ -246,7 +245,6 @@ void ForgetGame()
     if (!s_mission->isConnected)
         return;
     MsFilesEndPhase();
-    DnReleaseAlone();     // the next map would wait for it
     MsCliReset();
     AcctCliReset();
     CiCliReset();

@@ -30,12 +30,11 @@ struct Kind
     uint32_t flags;
     uint32_t rank;
     bool isTold;     // when the files are there
-    bool isLast;     // only once all others are, too
 };
-constexpr Kind KINDS[MS_NO_REQUEST] = {{DN_TRACKED | DN_RELEASE_HOLD, 3, true, true},
-                                       {DN_TRACKED | DN_HIGH, 2, true, true},
-                                       {DN_TRACKED, 3, false, true},
-                                       {DN_TRACKED | DN_LOW, 1, true, false}};
+constexpr Kind KINDS[MS_NO_REQUEST] = {{DN_TRACKED | DN_RELEASE_HOLD, 3, true},
+                                       {DN_TRACKED | DN_HIGH, 2, true},
+                                       {DN_TRACKED, 3, false},
+                                       {DN_TRACKED | DN_LOW, 1, true}};
 
 MsFiles& Files()
 {
@@ -244,7 +243,7 @@ void Request(const MsFileRequest& request)
     Files().request = request;
     DnRequestFiles(files, kind.flags);
     if (kind.isTold)
-        DnAddCallback(OnFilesThere, kind.isLast);
+        DnAddCallback(OnFilesThere);
 }
 
 struct Receiver

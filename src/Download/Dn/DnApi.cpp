@@ -61,7 +61,6 @@ struct State
     uint32_t joinedFlags = 0;
 
     std::vector<Request> tracked;
-    std::vector<uint32_t> alone;     // the keys of those that were asked for alone, on this map
 
     // In the order of their addresses, the last of which is called first.
     std::vector<DnDoneProc> waiting;
@@ -120,8 +119,6 @@ void Issue(std::vector<FileId> files, uint32_t flags)
     const uint32_t key = isTracked && s_state.isSuspended ? NO_KEY : Fetch(files, flags);
     if (isTracked)
         s_state.tracked.push_back({std::move(files), flags, key});
-    else if (flags & DN_ALONE)
-        s_state.alone.push_back(key);
 }
 
 void IssueJoined()
@@ -136,6 +133,11 @@ void IssueJoined()
 bool IsUnderWay(const Request& request)
 {
     return request.key != NO_KEY && FcGetRequestStatus(request.key) != FcState::DONE;
+}
+
+void DropDone()
+{
+    std::erase_if(s_state.tracked, [](const Request& request) { return !IsUnderWay(request); });
 }
 
 // Gives up those with any of the flags.
@@ -190,15 +192,16 @@ Progress Look()
 
 void TellWhoWaits(const Progress& progress)
 {
-    if (progress.counts.isGrowing || progress.counts.itemsDone != progress.counts.itemsCreated)
-        return;
-    s_state.isBusy = false;
-    CallAll(s_state.waiting);
-    if (progress.state != FcState::DONE || s_state.isBusy)
-        return;
+    const bool isAllThere = !progress.counts.isGrowing && progress.counts.itemsDone == progress.counts.itemsCreated;
+    if (isAllThere)
+        s_state.isBusy = false;
     if (!s_state.isSuspended)
-        s_state.tracked.clear();
-    CallAll(s_state.waitingForLast);
+        DropDone();
+    if (std::ranges::none_of(s_state.tracked,
+                             [](const Request& request) { return request.flags & DN_TRACKED && IsUnderWay(request); }))
+        CallAll(s_state.waiting);
+    if (isAllThere && progress.state == FcState::DONE && !s_state.isBusy)
+        CallAll(s_state.waitingForLast);
 }
 }     // namespace
 
@@ -278,13 +281,6 @@ void DnReleaseRequests()
     Release(IS_TRACKED);
 }
 
-void DnReleaseAlone()
-{
-    IssueJoined();
-    for (const uint32_t key : std::exchange(s_state.alone, {}))
-        FcReleaseRequest(key);
-}
-
 void DnForget(std::span<const FileId> files)
 {
     if (s_state.isEnabled)
@@ -301,7 +297,7 @@ void DnSetSuspended(bool isSuspended)
             request.key = Fetch(request.files, request.flags);
         return;
     }
-    std::erase_if(s_state.tracked, [](const Request& request) { return !IsUnderWay(request); });
+    DropDone();
     for (Request& request : s_state.tracked)
         FcReleaseRequest(std::exchange(request.key, NO_KEY));
 }

@@ -22,14 +22,13 @@ enum DnRequestFlags : uint32_t
 };
 void DnRequestFiles(std::span<const FileId> files, uint32_t flags);
 void DnReleaseRequests();
-void DnReleaseAlone();     // what was asked for with DN_ALONE: the player leaves the map where it is seen
 void DnForget(std::span<const FileId> files);     // they are whole, but of no use: next time they are fetched anew
 void DnSetSuspended(bool isSuspended);            // while a cinematic plays: nothing that is tracked is fetched
 bool DnUpdate();                                  // once a frame; true when a file was completed
 bool DnIsSuspended();
 
-// Calls the procedure once when all files that were asked for are there: at once, or from DnGetProgressInfo or
-// DnPollProgress. The last: when nothing at all is left to do.
+// Calls the procedure once when all files are there that were asked for with DN_TRACKED: at once, or from DnGetProgressInfo
+// or DnPollProgress. Nobody waits for what windows want, which may never come. The last: when nothing at all is left to do.
 using DnDoneProc = void (*)();
 void DnAddCallback(DnDoneProc proc, bool isLast = false);
 void DnRemoveCallback(DnDoneProc proc);
