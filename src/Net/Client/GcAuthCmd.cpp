@@ -174,6 +174,8 @@ void Drop(Connection& connection, bool isLost)
     if (wasCurrent)
         LeaveCurrent();
     GcConnForget(connection.key);
+    if (connection.flags & IS_PENDING)     // another address may do better
+        GcConnSaveLastAddress({});
     EndPending(connection);
     const bool wasLoggedIn = connection.flags & IS_LOGGED_IN;
     connection.flags &= ~IS_LOGGED_IN;

@@ -245,11 +245,22 @@ TEST_F(Auth, RemembersWhereItLastConnected)
     Open();
     EXPECT_EQ(lastPort(), server.Port());
 
-    server.StopListening();
     server.Close();
     EXPECT_TRUE(Wait([] { return s_results.contains(1); }));
     Request(2);
-    EXPECT_TRUE(Ended(2, GC_UNREACHABLE));
+    server.Accept();
+    server.Close();     // before its hello
+    EXPECT_TRUE(Wait([] { return s_results.contains(2); }));
+    EXPECT_EQ(lastPort(), 0);
+
+    Request(3);
+    Open();
+    EXPECT_EQ(lastPort(), server.Port());
+    server.StopListening();
+    server.Close();
+    EXPECT_TRUE(Wait([] { return s_results.contains(3); }));
+    Request(4);
+    EXPECT_TRUE(Ended(4, GC_UNREACHABLE));
     EXPECT_EQ(lastPort(), 0);
 }
 
