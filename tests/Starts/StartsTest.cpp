@@ -374,12 +374,19 @@ TEST(Starts, GetPastWhatWasFound)
 TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
 {
     UseSettings();
-    const TestRoot root;
-    s_lasting = {};
-    constexpr uint32_t PATIENCE_MS = 40000;
-    const Scenario scenario = {.servers = {{0, 400}, {1, 1, {{CONTENT, TRICKLES, 3}}}}, .patience = PATIENCE_MS};
-    EXPECT_GE(Start(scenario).secondsMore * 1000, PATIENCE_MS);
-    EXPECT_LT(Start(scenario).secondsMore, 10);
+    const struct
+    {
+        Deed deed;
+        uint32_t patience;
+    } cases[] = {{TRICKLES, 40000}, {HANGS_UP, 8000}};
+    for (const auto& c : cases)
+    {
+        const TestRoot root;
+        s_lasting = {};
+        const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, c.deed, 3}}}}, .patience = c.patience};
+        EXPECT_GE(Start(scenario).secondsMore * 1000, c.patience) << c.deed;
+        EXPECT_LT(Start(scenario).secondsMore, 5) << c.deed;
+    }
 }
 
 // KY_SEEDS=NUMBER tries so many in place of a few, and KY_SEED=NUMBER tells what happens in one.

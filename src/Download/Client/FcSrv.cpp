@@ -346,7 +346,11 @@ bool OnClosed(FcServer& server)
     // A line that was lost while nothing was wanted has cost nothing, unless it was hardly there.
     const bool wasIdle =
         s_state.selected == &server && !s_state.isBusy && ExeTimeGetMs() - server.lastTried >= MOST_SILENT_MS;
-    server.failures += server.state != FcServerState::CLOSING && !wasIdle;     // else it was given up here
+    if (server.state != FcServerState::CLOSING && !wasIdle)     // else it was given up here
+    {
+        ++server.failures;
+        KeepSoundest();
+    }
     server.state = FcServerState::IDLE;
     server.splitter = {};     // with its buffer
     FcSrvOnDisconnect(server);
