@@ -5,6 +5,7 @@
 #include "Base/rtl/Prop.h"
 #include "Platform/Exe/ExeSocket.h"
 #include "Platform/Exe/ExeTimer.h"
+#include "Win/Window.h"
 
 #include <algorithm>
 #include <map>
@@ -312,6 +313,11 @@ STANDS_FOR("_Z15OsPatchReadFilePKDs", std::optional<std::vector<uint8_t>>, SimRe
     if (std::u16string_view(path).ends_with(u".ini"))
         return RealReadFile(path);
     return std::vector<uint8_t>{'r', 'u', 'n', 's'};
+}
+
+STANDS_FOR("_Z16GetSystemMetricsi", int, SimMetrics, int what)
+{
+    return what == SM_SHUTTINGDOWN && s_now >= g_outside.patience;
 }
 
 STANDS_FOR("_Z13EvtIsPlaybackv", bool, SimIsPlayback, )

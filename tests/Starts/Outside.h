@@ -47,7 +47,8 @@ struct Outside
 {
     std::vector<OutsideServer*> servers;
     std::function<bool(std::span<const uint8_t> program)> startProgram;
-    uint32_t end = 0;     // of the client's time; 0: sleeps take as long as they say
+    uint32_t patience = ~0u;     // of a player who waits for the log-in
+    uint32_t end = 0;            // of the client's time; 0: sleeps take as long as they say
     std::function<void()> onEnd;
 };
 extern Outside g_outside;

@@ -33,7 +33,7 @@ struct Scenario
     uint32_t state = 0;                 // that is published
     uint32_t publishedAt = 0;           // so many ms after the start; until then it's the state before
     std::vector<Character> servers;     // the first one is honest, but its line may break
-    uint32_t patience = ~0u;            // so many ms after the log-in began, the player ends the game
+    uint32_t patience = ~0u;            // so many ms after the start or the log-in began, the player ends the game
 };
 
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario)
@@ -135,6 +135,7 @@ bool RunProgram(const Scenario& scenario)
                              server->Publish();
                      });
     g_outside.end = LONGEST_MS;
+    g_outside.patience = scenario.patience;
     g_outside.onEnd = [] { _exit(0); };
     bool takesOver = false;
     g_outside.startProgram = [&](std::span<const uint8_t> image)
@@ -387,6 +388,17 @@ TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
         EXPECT_GE(Start(scenario).secondsMore * 1000, c.patience) << c.deed;
         EXPECT_LT(Start(scenario).secondsMore, 5) << c.deed;
     }
+}
+
+TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
+{
+    UseSettings();
+    const TestRoot root;
+    s_lasting = {};
+    Start({.servers = {{0, 20, {{CONNECT, REFUSES}}}, {1, 250}}});
+    const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{ANNOUNCE, SILENT}}}}, .patience = 20000};
+    EXPECT_FALSE(Start(scenario).goesOn);
+    EXPECT_TRUE(Start(scenario).goesOn);
 }
 
 // KY_SEEDS=NUMBER tries so many in place of a few, and KY_SEED=NUMBER tells what happens in one.

@@ -624,6 +624,13 @@ void FcSrvStop()
         // The player may not want to wait any longer. While he plays, nobody waits.
         if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
             FcLeaveServer();
+        // Nor for one that is slow to announce itself, although another one has.
+        const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
+        if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
+        {
+            s_state.servers.CountWaits(ExeTimeGetMs());
+            KeepSoundest();
+        }
         if (s_state.ticksToSave)
             toSave = s_state.kept;
         for (const auto& server : s_state.servers)
