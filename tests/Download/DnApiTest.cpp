@@ -39,7 +39,7 @@ void OnLast()
 void Wait()
 {
     s_isCalledLast = false;
-    DnAddCallback(OnLast, true);
+    DnAddCallback(OnLast, DnWait::EVERYTHING);
     for (uint32_t fraction = 0; !s_isCalledLast;)
     {
         DnUpdate();
@@ -64,7 +64,7 @@ void Play()
     DnRequestFiles(std::array{MAP}, DN_TRACKED | DN_RELEASE_HOLD);
     EXPECT_EQ(DnGetProgressInfo().percent, 0u);
     DnRequestFiles(std::array{SCENE}, DN_TRACKED | DN_RELEASE_HOLD);
-    DnAddCallback(OnDone);
+    DnAddCallback(OnDone, DnWait::ARRIVED);
     EXPECT_FALSE(s_isCalled);
     EXPECT_TRUE(DnIsBusy());
     Wait();

@@ -90,8 +90,8 @@ TEST(DnApi, NeedsNoServer)
     DnInitialize(false);
     DnSetMode(DnMode::PREGAME);
     DnRequestFiles(std::array{FileId{5000}}, DN_TRACKED | DN_HIGH);
-    DnAddCallback(done);
-    DnAddCallback(done, true);
+    DnAddCallback(done, DnWait::ARRIVED);
+    DnAddCallback(done, DnWait::EVERYTHING);
     EXPECT_EQ(s_calls, 2);
     EXPECT_FALSE(DnIsBusy());
     DnTrackBegin(true, true);

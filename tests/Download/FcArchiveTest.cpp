@@ -1062,7 +1062,7 @@ TEST_F(FcArchive, WhoeverWaitsForFilesDoesNotWaitForWhatOthersWant)
     DnRequestFiles(std::array{PICTURE}, DN_HIGH);
     DnRequestFiles(std::array{BASE}, DN_TRACKED);
     Connect(files);
-    DnAddCallback([] { ++s_calls; });
+    DnAddCallback([] { ++s_calls; }, DnWait::TRACKED);
     DnGetProgressInfo();
     EXPECT_EQ(s_calls, 0u);
     EXPECT_TRUE(FcOnFileReceived(Pack(NEW, SomeContent(100, 1))));
@@ -1073,6 +1073,25 @@ TEST_F(FcArchive, WhoeverWaitsForFilesDoesNotWaitForWhatOthersWant)
             return s_calls != 0;
         }));
     EXPECT_TRUE(DnIsBusy());
+    DnInitialize(false);
+}
+
+// Maps that are fetched ahead are unpacked when nobody plays; the next one is asked for before.
+TEST_F(FcArchive, WhatComesAheadHasArrivedBeforeItIsUnpacked)
+{
+    static bool s_isCalled = false;
+    root.Write("Ky.ini", "[Servers]\nDomain = nowhere\n");
+    SettingUseFile(u"C:\\Ky.ini");
+    DnInitialize(true);
+    DnSetMode(DnMode::MAP);
+    DnRequestFiles(std::array{BASE}, DN_TRACKED | DN_LOW);
+    DnAddCallback([] { s_isCalled = true; }, DnWait::ARRIVED);
+    const Served file = {{NEW, BASE}};
+    Connect({&file, 1});
+    EXPECT_TRUE(FcOnFileReceived(Pack(NEW, SomeContent(100, 1))));
+    DnGetProgressInfo();
+    EXPECT_TRUE(s_isCalled);
+    EXPECT_EQ(Read(BASE), NONE);
     DnInitialize(false);
 }
 

@@ -272,7 +272,7 @@ void ItCliFilesAdd(ItemId item, std::span<const FileId> wanted)
     // The downloader may call at once.
     files.waiting.Add(item);
     if (!std::exchange(files.isHearing, true))
-        DnAddCallback(ItCliFilesArrived, true);
+        DnAddCallback(ItCliFilesArrived, DnWait::EVERYTHING);
 }
 
 void ItCliFilesRequestComposite(uint32_t compositeId)

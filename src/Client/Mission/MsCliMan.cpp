@@ -30,11 +30,12 @@ struct Kind
     uint32_t flags;
     uint32_t rank;
     bool isTold;     // when the files are there
+    DnWait wait;
 };
-constexpr Kind KINDS[MS_NO_REQUEST] = {{DN_TRACKED | DN_RELEASE_HOLD, 3, true},
-                                       {DN_TRACKED | DN_HIGH, 2, true},
-                                       {DN_TRACKED, 3, false},
-                                       {DN_TRACKED | DN_LOW, 1, true}};
+constexpr Kind KINDS[MS_NO_REQUEST] = {{DN_TRACKED | DN_RELEASE_HOLD, 3, true, DnWait::TRACKED},
+                                       {DN_TRACKED | DN_HIGH, 2, true, DnWait::TRACKED},
+                                       {DN_TRACKED, 3, false, DnWait::TRACKED},
+                                       {DN_TRACKED | DN_LOW, 1, true, DnWait::ARRIVED}};
 
 MsFiles& Files()
 {
@@ -243,7 +244,7 @@ void Request(const MsFileRequest& request)
     Files().request = request;
     DnRequestFiles(files, kind.flags);
     if (kind.isTold)
-        DnAddCallback(OnFilesThere);
+        DnAddCallback(OnFilesThere, kind.wait);
 }
 
 struct Receiver

@@ -22,6 +22,7 @@
 #include "Win/File.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -63,8 +64,7 @@ struct State
     std::vector<Request> tracked;
 
     // In the order of their addresses, the last of which is called first.
-    std::vector<DnDoneProc> waiting;
-    std::vector<DnDoneProc> waitingForLast;
+    std::array<std::vector<DnDoneProc>, DN_WAITS> waiting;     // by DnWait
     std::vector<DnDoneProc> called;     // in turn, just now
 };
 State s_state;
@@ -160,8 +160,9 @@ void RequestManifest(ManifestList list, uint32_t flags)
 }
 
 // Each may ask for files, and wait for those: then it is called again later.
-void CallAll(std::vector<DnDoneProc>& procs)
+void CallAll(DnWait wait)
 {
+    std::vector<DnDoneProc>& procs = s_state.waiting[static_cast<size_t>(wait)];
     std::vector<DnDoneProc>& called = s_state.called;
     called.insert(called.end(), procs.begin(), procs.end());
     procs.clear();
@@ -192,16 +193,19 @@ Progress Look()
 
 void TellWhoWaits(const Progress& progress)
 {
-    const bool isAllThere = !progress.counts.isGrowing && progress.counts.itemsDone == progress.counts.itemsCreated;
-    if (isAllThere)
+    const bool hasArrived = !progress.counts.isGrowing && progress.counts.itemsDone == progress.counts.itemsCreated;
+    if (hasArrived)
+    {
         s_state.isBusy = false;
+        CallAll(DnWait::ARRIVED);
+    }
     if (!s_state.isSuspended)
         DropDone();
     if (std::ranges::none_of(s_state.tracked,
                              [](const Request& request) { return request.flags & DN_TRACKED && IsUnderWay(request); }))
-        CallAll(s_state.waiting);
-    if (isAllThere && progress.state == FcState::DONE && !s_state.isBusy)
-        CallAll(s_state.waitingForLast);
+        CallAll(DnWait::TRACKED);
+    if (hasArrived && progress.state == FcState::DONE && !s_state.isBusy)
+        CallAll(DnWait::EVERYTHING);
 }
 }     // namespace
 
@@ -313,12 +317,12 @@ bool DnUpdate()
     return s_state.isEnabled && FcArchiveProcess();
 }
 
-void DnAddCallback(DnDoneProc proc, bool isLast)
+void DnAddCallback(DnDoneProc proc, DnWait wait)
 {
     IssueJoined();
     if (!s_state.isBusy)
         return proc();
-    std::vector<DnDoneProc>& procs = isLast ? s_state.waitingForLast : s_state.waiting;
+    std::vector<DnDoneProc>& procs = s_state.waiting[static_cast<size_t>(wait)];
     const auto place = std::ranges::lower_bound(procs, proc, std::less<>());
     if (place == procs.end() || *place != proc)
         procs.insert(place, proc);
@@ -327,8 +331,9 @@ void DnAddCallback(DnDoneProc proc, bool isLast)
 void DnRemoveCallback(DnDoneProc proc)
 {
     IssueJoined();
-    for (std::vector<DnDoneProc>* procs : {&s_state.waiting, &s_state.waitingForLast, &s_state.called})
-        std::erase(*procs, proc);
+    for (std::vector<DnDoneProc>& procs : s_state.waiting)
+        std::erase(procs, proc);
+    std::erase(s_state.called, proc);
 }
 
 bool DnIsBusy()

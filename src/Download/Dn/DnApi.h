@@ -27,10 +27,18 @@ void DnSetSuspended(bool isSuspended);            // while a cinematic plays: no
 bool DnUpdate();                                  // once a frame; true when a file was completed
 bool DnIsSuspended();
 
-// Calls the procedure once when all files are there that were asked for with DN_TRACKED: at once, or from DnGetProgressInfo
-// or DnPollProgress. Nobody waits for what windows want, which may never come. The last: when nothing at all is left to do.
+// What somebody waits for. Windows want files that may never come, and nobody enters a map later because of these.
+enum class DnWait : uint32_t
+{
+    ARRIVED = 0,       // all that was asked for; what isn't urgent is unpacked when nobody plays
+    TRACKED = 1,       // what was asked for with DN_TRACKED can be used
+    EVERYTHING = 2     // nothing at all is left to do
+};
+constexpr size_t DN_WAITS = 3;
+
+// Calls the procedure once: at once, or from DnGetProgressInfo or DnPollProgress.
 using DnDoneProc = void (*)();
-void DnAddCallback(DnDoneProc proc, bool isLast = false);
+void DnAddCallback(DnDoneProc proc, DnWait wait);
 void DnRemoveCallback(DnDoneProc proc);
 bool DnIsBusy();
 
