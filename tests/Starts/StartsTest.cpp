@@ -183,7 +183,8 @@ Outcome Start(const Scenario& scenario)
             _exit(RunProgram(scenario));
         int status = 0;
         waitpid(process, &status, 0);
-        takesOver = WIFEXITED(status) && WEXITSTATUS(status) == 1;
+        // One that crashes may end with 1, too.
+        takesOver = s_lasting.outcome.hasEnded && WIFEXITED(status) && WEXITSTATUS(status) == 1;
     }
     return s_lasting.outcome;
 }
