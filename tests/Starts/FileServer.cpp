@@ -117,13 +117,13 @@ constexpr const char* DEED_NAMES[] = {"HONEST",         "SILENT",        "HANGS_
 static_assert(std::size(STEP_NAMES) == STEPS && std::size(DEED_NAMES) == DEEDS);
 }
 
-std::string Describe(const Character& character)
+std::string Describe(const Traits& traits)
 {
     std::ostringstream text;
-    text << '{' << character.name << ", " << character.latency;
-    for (size_t i = 0; i < character.faults.size(); ++i)
+    text << '{' << traits.name << ", " << traits.latency;
+    for (size_t i = 0; i < traits.faults.size(); ++i)
     {
-        const Fault& fault = character.faults[i];
+        const Fault& fault = traits.faults[i];
         text << (i ? ", " : ", {") << '{' << STEP_NAMES[fault.step] << ", " << DEED_NAMES[fault.deed];
         if (fault.from || fault.times != ALWAYS)
             text << ", " << fault.from;
@@ -131,7 +131,7 @@ std::string Describe(const Character& character)
             text << ", " << fault.times;
         text << '}';
     }
-    text << (character.faults.empty() ? "}" : "}}");
+    text << (traits.faults.empty() ? "}" : "}}");
     return text.str();
 }
 
@@ -147,8 +147,8 @@ void Say(Line& line, uint8_t sequence, FcType type, const std::vector<uint32_t>&
 }
 }
 
-FileServer::FileServer(const Character& character, uint32_t state, Times& times)
-    : OutsideServer(character.name, character.latency), m_character(character), m_state(state), m_times(times)
+FileServer::FileServer(const Traits& traits, uint32_t state, Times& times)
+    : OutsideServer(traits.name, traits.latency), m_traits(traits), m_state(state), m_times(times)
 {
 }
 
@@ -175,8 +175,8 @@ Deed FileServer::Choose(Step step)
     const uint32_t time = m_times[step]++;
     const auto isDue = [&](const Fault& fault)
     { return fault.step == step && time >= fault.from && time - fault.from < fault.times; };
-    const auto fault = std::ranges::find_if(m_character.faults, isDue);
-    const Deed deed = fault == m_character.faults.end() ? HONEST : fault->deed;
+    const auto fault = std::ranges::find_if(m_traits.faults, isDue);
+    const Deed deed = fault == m_traits.faults.end() ? HONEST : fault->deed;
     LogPrint(LOG_INFO, "File%u: %s, %s", name + 1, STEP_NAMES[step], DEED_NAMES[deed]);
     return deed;
 }

@@ -62,19 +62,19 @@ struct Fault
     uint32_t times = ALWAYS;
 };
 
-struct Character
+struct Traits
 {
     uint32_t name;
     uint32_t latency;
     std::vector<Fault> faults = {};
 };
-std::string Describe(const Character& character);     // as a test would write it
+std::string Describe(const Traits& traits);     // as a test would write it
 
 class FileServer : public OutsideServer
 {
 public:
     using Times = uint32_t[STEPS];     // how often each has come
-    FileServer(const Character& character, uint32_t state, Times& times);
+    FileServer(const Traits& traits, uint32_t state, Times& times);
 
     void Publish();     // the next state
 
@@ -98,7 +98,7 @@ private:
     void Announce(Line& line, Peer& peer);
     void SendFile(Line& line, Peer& peer, uint32_t version);
 
-    const Character m_character;
+    const Traits m_traits;
     uint32_t m_state;
     Times& m_times;
     bool m_hangsUp = false;     // on the next line

@@ -1,6 +1,6 @@
 // What a start of the client meets outside itself, played on one thread by a clock of its own, so that minutes pass at once and
-// each time alike: timers, names, lines to file servers, and the next program. The linker leads the client's calls here, as
-// wrapped.txt says.
+// each time alike: timers, names, lines to file servers, and the next program. The linker leads the client's calls to what is
+// marked STANDS_FOR.
 #pragma once
 
 #include "Platform/Exe/ExeAddr.h"

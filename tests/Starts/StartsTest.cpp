@@ -1,7 +1,6 @@
 // Starts of the client where one file server is honest, and others do what they like: the player must get in.
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Setting.h"
 #include "Download/Dn/DnApi.h"
 #include "Download/Dn/DnInt.h"
 #include "Platform/Exe/ExeFile.h"
@@ -29,11 +28,11 @@ namespace
 {
 struct Scenario
 {
-    int before = -1;                    // the state that the client has; -1: none
-    uint32_t state = 0;                 // that is published
-    uint32_t publishedAt = 0;           // so many ms after the start; until then it's the state before
-    std::vector<Character> servers;     // the first one is honest, but its line may break
-    uint32_t patience = ~0u;            // so many ms after the start or the log-in began, the player ends the game
+    int before = -1;                 // the state that the client has; -1: none
+    uint32_t state = 0;              // that is published
+    uint32_t publishedAt = 0;        // so many ms after the start; until then it's the state before
+    std::vector<Traits> servers;     // the first one is honest, but its line may break
+    uint32_t patience = ~0u;         // so many ms after the start or the log-in began, the player ends the game
 };
 
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario)
@@ -69,7 +68,7 @@ struct Lasting
 Lasting& s_lasting =
     *new (mmap(nullptr, sizeof(Lasting), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Lasting;
 
-// Every file must be one that was signed once. Which state they are of tells the oldest of the newest.
+// Every file must be one that was signed once. The state is the newest one whose files are all there.
 void LookAtFiles(HArchive archive, Outcome& outcome)
 {
     std::vector<StreamListRecord> streams;
@@ -212,20 +211,17 @@ std::string Judge(const Outcome& outcome, double mostSeconds, int leastState)
 
 void UseSettings()
 {
-    const TestRoot root;
-    root.Write("key.ini", "[Keys]\nProgramModulus=" + TEST_MODULUS + "\nProgramExponent=10001\nPrivate=" +
-                              TEST_PRIVATE_EXPONENT + "\n[Servers]\nDomain=nowhere\nTopLevel=test\n");
-    SettingUseFile(u"C:\\key.ini");
+    static const TestProgramKey s_key(TestRoot(), "[Servers]\nDomain=nowhere\nTopLevel=test\n");
     PublishedIn(0);
 }
 
 // Empty when all is well.
 std::string Play(const Scenario& scenario, const Limits& limits)
 {
-    [[maybe_unused]] static const bool s_isReady = (UseSettings(), true);
+    UseSettings();
     const TestRoot root;
     s_lasting = {};
-    const Character& honest = scenario.servers[0];
+    const Traits& honest = scenario.servers[0];
     const auto startAlone = [&](int state) {
         return Start({.state = static_cast<uint32_t>(state), .servers = {{honest.name, honest.latency}}});
     };
@@ -299,7 +295,7 @@ Scenario MakeScenario(uint32_t seed)
         scenario.servers[0].faults = {{static_cast<Step>(TABLE + below(3)), oneOf(BREAKS), below(3), 1}};
     for (uint32_t others = 1 + below(4); others-- > 0;)
     {
-        Character one = {below(12), oneOf(LATENCIES)};
+        Traits one = {below(12), oneOf(LATENCIES)};
         if (scenario.servers.size() > 1 && !below(3))     // they may belong together
             one.faults = scenario.servers.back().faults;
         else
@@ -319,7 +315,7 @@ class AnyStarts : public testing::TestWithParam<uint32_t>
 };
 }
 
-TEST(Starts, GetPastWhatWasFound)
+TEST(Starts, GetPastRareMixtures)
 {
     const struct
     {
@@ -402,10 +398,10 @@ TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
     EXPECT_TRUE(Start(scenario).goesOn);
 }
 
-// KY_SEEDS=NUMBER tries so many in place of a few, and KY_SEED=NUMBER tells what happens in one.
+// KY_SEEDS=NUMBER tries so many in place of a few, and KY_START=NUMBER tells what happens in the one with that seed.
 TEST_P(AnyStarts, GetPastOtherServers)
 {
-    if (const char* const seed = std::getenv("KY_SEED"))
+    if (const char* const seed = std::getenv("KY_START"))
     {
         LogAddSink(Trace);
         const Scenario scenario = MakeScenario(static_cast<uint32_t>(std::atoi(seed)));

@@ -33,10 +33,10 @@ inline const std::string TEST_PRIVATE_EXPONENT =
 class TestProgramKey
 {
 public:
-    explicit TestProgramKey(const TestRoot& root)
+    explicit TestProgramKey(const TestRoot& root, const std::string& otherSettings = "")
     {
         root.Write("key.ini", "[Keys]\nProgramModulus=" + TEST_MODULUS +
-                                  "\nProgramExponent=10001\nPrivate=" + TEST_PRIVATE_EXPONENT);
+                                  "\nProgramExponent=10001\nPrivate=" + TEST_PRIVATE_EXPONENT + '\n' + otherSettings);
         SettingUseFile(u"C:\\key.ini");
         std::filesystem::remove(root / "key.ini");
     }
