@@ -73,6 +73,7 @@ class Companion(Items, Talk, Searches, Trades, Guilds):
         self.place.leave(self)
         self.place, self.number = place, next(place.numbers)
         self.ticket = Ticket(self.account, self.character, place.map, party)
+        self.realm.world.tell_friends(self.name)
         self.make_agent(at)
         self.appear(Follower)
         self.life.leaves = place.clock + WAITS

@@ -109,8 +109,12 @@ class Heroes(PlayersTest):
         self.realm.place = lambda map, district: away
         friend = Companion(self.realm, home, (50.0, 0.0), name="Friend")
         self.hero.party.absorb(friend.party)
+        client = unittest.mock.Mock(character=None)
+        client.account.friends = {"Friend": FriendKind.FRIEND}
+        self.realm.world.clients.append(client)
         Trade(self.friend, friend)
         friend.transfer(away.map, self.hero.party.id)
+        client.send.assert_any_call("AuthStatusNotice", away.map.id, 0, 0, 0, "Friend")
         self.assertIsNone(self.friend.trade)
         self.assertEqual(([person.name for person in away.people], self.hero.party.size), (["Friend"], 1))
         friend.life.live()
