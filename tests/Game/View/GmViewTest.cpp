@@ -463,8 +463,10 @@ TEST_F(GmViewTest, WhoHasFallenReadsByWhat)
     OpenView();
     ShowFrame(0.1f);
     const FrMetrics hint = FrGetMetrics(GmViewFind(GmChild::HINT)),
-                    blows = FrGetMetrics(GmViewFind(GmChild::DAMAGE_MONITOR));
+                    blows = FrGetMetrics(GmViewFind(GmChild::DAMAGE_MONITOR)),
+                    upkeep = FrGetMetrics(GmViewFind(GmChild::SKILL_UPKEEP));
     EXPECT_LE(hint.position.y + hint.size.height, blows.position.y) << "a hint comes at the same time";
+    EXPECT_GE(hint.position.y, upkeep.position.y + upkeep.size.height) << "and covers no skill that is kept up";
 }
 
 // Also on the second map, where the camera begins anew.
