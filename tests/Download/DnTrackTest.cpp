@@ -62,6 +62,16 @@ TEST(DnProgressEstimator, DoesntRunAheadOfManyFilesAtOnce)
     EXPECT_LT(estimator.Estimate(now), DN_WHOLE / 8);
 }
 
+// Some may have come before, and turn out damaged now.
+TEST(DnProgressEstimator, DoesntRunAheadWhenAFileHasToComeAgain)
+{
+    FcProgress now = {.itemsDone = 1, .itemsCreated = 100};
+    DnProgressEstimator estimator(now);
+    const int64_t left = estimator.EstimateBytesLeft(now);
+    now.itemsDone = 0;
+    EXPECT_GT(estimator.EstimateBytesLeft(now), left);
+}
+
 TEST(DnRateMeter, FollowsTheLineAndItsStalls)
 {
     DnRateMeter meter;

@@ -112,8 +112,8 @@ int64_t DnProgressEstimator::EstimateBytesLeft(const FcProgress& progress) const
     constexpr int64_t TRUSTED_FILES = 32;      // from so many on, their average counts alone
     constexpr int64_t LARGE_FILE = 131072;     // there may be one among those to come
     const int64_t bytes = progress.bytes - m_start.bytes;
-    const int64_t files = static_cast<int64_t>(progress.itemsDone - m_start.itemsDone) -
-                          (progress.itemsDoneBefore - m_start.itemsDoneBefore);
+    const int64_t files = (int64_t{progress.itemsDone} - m_start.itemsDone) -
+                          (int64_t{progress.itemsDoneBefore} - m_start.itemsDoneBefore);
     int64_t size = USUAL_SIZE;
     if (files > 0)
     {
