@@ -86,6 +86,7 @@ public:
     void RemoveIdle(TimeMs now);
 
     bool IsEmpty() const { return m_servers.empty(); }
+    size_t Count() const { return m_servers.size(); }
     auto begin() const { return m_servers.begin(); }
     auto end() const { return m_servers.end(); }
 

@@ -479,6 +479,21 @@ void Save(const Kept& kept)
     ProfileSave(stored.profile.get(), stored.name);
 }
 
+// When the client ends: the player may not want to wait any longer.
+void BlameWhoKeepsWaiting()
+{
+    // For files that a server owes. While he plays, nobody waits for them.
+    if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
+        FcLeaveServer();
+    // For one that is slow to announce itself, although another one has.
+    const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
+    if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
+    {
+        s_state.servers.CountWaits(ExeTimeGetMs());
+        KeepSoundest();
+    }
+}
+
 // --- The timer ---
 
 void WatchSelected(FcServer& server, TimeMs now)
@@ -621,16 +636,7 @@ void FcSrvStop()
     std::optional<Kept> toSave;
     {
         const std::lock_guard guard(g_fcLock);
-        // The player may not want to wait any longer. While he plays, nobody waits.
-        if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
-            FcLeaveServer();
-        // Nor for one that is slow to announce itself, although another one has.
-        const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
-        if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
-        {
-            s_state.servers.CountWaits(ExeTimeGetMs());
-            KeepSoundest();
-        }
+        BlameWhoKeepsWaiting();
         if (s_state.ticksToSave)
             toSave = s_state.kept;
         for (const auto& server : s_state.servers)
@@ -666,7 +672,7 @@ FcState FcSrvGetState()
 size_t FcSrvCountServers()
 {
     const std::lock_guard guard(g_fcLock);
-    return static_cast<size_t>(std::distance(s_state.servers.begin(), s_state.servers.end()));
+    return s_state.servers.Count();
 }
 
 bool FcSrvSendRequest(std::span<const FcWanted> files)
