@@ -46,6 +46,7 @@ enum UiErrorFlags : uint32_t
     UI_ERROR_WIDE = 0x800
 };
 FrameId UiErrorCreateDialog(FrameId parent, uint32_t child, CodedText text, uint32_t flags = 0);
+// Also leaves the file server, if the failure is that the client is out of date and this server knows of no new version.
 FrameId UiErrorCreateRequestDialog(FrameId parent, uint32_t child, const UiFailure& failure);
 FrameId UiErrorCreateCodeDialog(FrameId parent, uint32_t child, uint32_t result);
 FrameId UiErrorCreateResultDialog(FrameId parent, uint32_t child, const UiErrorWords& words);
