@@ -1,0 +1,54 @@
+// The client in a process of its own, from its start on, among file servers that do what they like.
+#pragma once
+
+#include "Starts/FileServer.h"
+
+#include <functional>
+#include <ostream>
+#include <string>
+
+struct Scenario
+{
+    int before = -1;                 // the state that the client has; -1: none
+    uint32_t state = 0;              // that is published
+    uint32_t publishedAt = 0;        // so many ms after the start; until then it's the state before
+    std::vector<Traits> servers;     // the first one is honest, but its line may break
+    uint32_t patience = ~0u;         // so many ms after the start or the log-in began, the player ends the game
+};
+std::ostream& operator<<(std::ostream& out, const Scenario& scenario);
+
+struct Outcome
+{
+    bool hasEnded = false;     // within half an hour, without a failed check
+    bool goesOn = false;
+    bool isGenuine = true;
+    bool isOutdated = false;     // the player is told to start anew
+    int state = -1;              // that it has
+    double seconds = 0;          // until the log-in may begin
+    double secondsMore = 0;      // until all has come that the game asks for then
+    uint32_t mostSent = 0;       // by one server, of the same file
+};
+
+// What outlives the client's process.
+struct Lasting
+{
+    uint32_t program = PROGRAMS[0];
+    uint32_t publishedAt = 0;
+    FileServer::Times times[8] = {};
+    Outcome outcome;
+};
+extern Lasting& g_lasting;
+
+// As a player sees it: programs hand over to each other. The last one does this, until its player has enough.
+using PlayProc = void (*)(Outcome& outcome, uint32_t patience);
+void WaitForFiles(Outcome& outcome, uint32_t patience);     // that the game asks for after the log-in
+Outcome Start(const Scenario& scenario, PlayProc play = WaitForFiles);
+
+void UseSettings();     // before the first start: they name a program key
+
+// Empty when all is well; else what isn't.
+using PlayedProc = std::function<std::string(const Scenario& scenario)>;
+
+// A test of many. KY_SEEDS=NUMBER tries so many in place of a few, and KY_START=NUMBER tells what happens in the one with that
+// seed. Of one that fails, it shows the same fault with as little as possible.
+void TryScenarios(uint32_t part, const PlayedProc& play);
