@@ -190,6 +190,28 @@ TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
     EXPECT_TRUE(servers.NextToTry(2, NOW));
 }
 
+// A name may lead elsewhere each time it is looked up.
+TEST(FcServers, AreForgottenWhenTheirNameLeadsElsewhere)
+{
+    FcServers servers;
+    const auto look = [&](const std::vector<uint8_t>& found, uint32_t name = 0)
+    {
+        std::vector<ExeAddress> addresses;
+        for (const uint8_t last : found)
+            addresses.push_back(Address(last));
+        servers.SetAddresses(name, addresses, NOW);
+        std::vector<int> all;
+        for (const auto& server : servers)
+            all.push_back(static_cast<int>(server->address.ip >> 24));
+        return all;
+    };
+    look({1, 2, 3, 4});
+    look({9}, 3);
+    servers.begin()[0]->program = 5002;     // it has announced itself once
+    servers.begin()[1]->state = FcServerState::CONNECTING;
+    EXPECT_EQ(look({5, 4}), (std::vector{1, 2, 4, 9, 5})) << "who stays keeps its turn";
+}
+
 // Or each start of the client within the same run would begin with the one that has sent nothing of use.
 TEST(FcServers, RememberWhoFailed)
 {

@@ -95,11 +95,14 @@ const Published* FindPublished(FileId base, std::span<const uint8_t> content)
 
 std::span<const Deed> DeedsAt(Step step)
 {
+    static constexpr Deed AT_LOOKUP[] = {SILENT, SLOW, REFUSES, ELSEWHERE, MANY, MOVES};
     static constexpr Deed AT_CONNECT[] = {SILENT, HANGS_UP, SLOW, REFUSES};
     static constexpr Deed AT_ANNOUNCE[] = {SILENT,  HANGS_UP,     SLOW,           HANGS_UP_AFTER, OLD,
                                            GARBAGE, HIGHER_TABLE, HIGHER_PROGRAM, LOWER_PROGRAM};
     static constexpr Deed AT_FILE[] = {SILENT,  HANGS_UP, SLOW,     HANGS_UP_AFTER, OLD,     HANGS_UP_AMID,
                                        DAMAGED, OTHER,    WRONG_ID, SKIPS,          TRICKLES};
+    if (step == LOOKUP)
+        return AT_LOOKUP;
     if (step == CONNECT)
         return AT_CONNECT;
     if (step == ANNOUNCE)
@@ -109,11 +112,11 @@ std::span<const Deed> DeedsAt(Step step)
 
 namespace
 {
-constexpr const char* STEP_NAMES[] = {"CONNECT", "ANNOUNCE", "TABLE", "PROGRAM", "CONTENT"};
-constexpr const char* DEED_NAMES[] = {"HONEST",         "SILENT",        "HANGS_UP", "SLOW",         "REFUSES",
-                                      "HANGS_UP_AFTER", "OLD",           "GARBAGE",  "HIGHER_TABLE", "HIGHER_PROGRAM",
-                                      "LOWER_PROGRAM",  "HANGS_UP_AMID", "DAMAGED",  "OTHER",        "WRONG_ID",
-                                      "SKIPS",          "TRICKLES"};
+constexpr const char* STEP_NAMES[] = {"LOOKUP", "CONNECT", "ANNOUNCE", "TABLE", "PROGRAM", "CONTENT"};
+constexpr const char* DEED_NAMES[] = {"HONEST",    "SILENT",       "HANGS_UP",       "SLOW",           "REFUSES",
+                                      "ELSEWHERE", "MANY",         "MOVES",          "HANGS_UP_AFTER", "OLD",
+                                      "GARBAGE",   "HIGHER_TABLE", "HIGHER_PROGRAM", "LOWER_PROGRAM",  "HANGS_UP_AMID",
+                                      "DAMAGED",   "OTHER",        "WRONG_ID",       "SKIPS",          "TRICKLES"};
 static_assert(std::size(STEP_NAMES) == STEPS && std::size(DEED_NAMES) == DEEDS);
 }
 
@@ -181,8 +184,32 @@ Deed FileServer::Choose(Step step)
     return deed;
 }
 
-OutsideServer::Answer FileServer::OnConnect()
+OutsideServer::Places FileServer::OnLookup()
 {
+    constexpr uint32_t USUAL_MS = 5;
+    switch (Choose(LOOKUP))
+    {
+    case SILENT:
+        return {.count = 0, .delay = 20000};
+    case SLOW:
+        return {m_place, 1, 8000};
+    case REFUSES:
+        return {.count = 0, .delay = USUAL_MS};
+    case ELSEWHERE:
+        return {0, 1, USUAL_MS, true};
+    case MANY:
+        return {m_place, 8, USUAL_MS};
+    case MOVES:
+        return {++m_place, 1, USUAL_MS};
+    default:
+        return {m_place, 1, USUAL_MS};
+    }
+}
+
+OutsideServer::Answer FileServer::OnConnect(uint32_t place)
+{
+    if (place < m_place)
+        return {false, 21000};
     const Deed deed = Choose(CONNECT);
     m_hangsUp = deed == HANGS_UP;
     return {deed != REFUSES && deed != SILENT, deed == SILENT ? 21000 : deed == SLOW ? 4000 : 2 * latency};

@@ -21,6 +21,7 @@ const Published* FindPublished(FileId base, std::span<const uint8_t> content);  
 
 enum Step : uint8_t
 {
+    LOOKUP,     // of its name
     CONNECT,
     ANNOUNCE,
     TABLE,
@@ -35,7 +36,10 @@ enum Deed : uint8_t
     SILENT,
     HANGS_UP,           // in place of it
     SLOW,               // by some seconds
-    REFUSES,            // a connect
+    REFUSES,            // a connect; there is no such name
+    ELSEWHERE,          // the name leads to the last server
+    MANY,               // addresses
+    MOVES,              // to another address each time, and can't be reached at those before
     HANGS_UP_AFTER,     // from here on no connect
     OLD,                // the state before, or what a file was then
     GARBAGE,            // to announce; these, too:
@@ -78,7 +82,8 @@ public:
 
     void Publish();     // the next state
 
-    Answer OnConnect() override;
+    Places OnLookup() override;
+    Answer OnConnect(uint32_t place) override;
     void OnOpen(Line& line) override;
     void OnData(Line& line, std::span<const uint8_t> bytes) override;
     void OnClosed(Line& line) override { m_peers.erase(&line); }
@@ -101,6 +106,7 @@ private:
     const Traits m_traits;
     uint32_t m_state;
     Times& m_times;
+    uint32_t m_place = 0;       // since it has moved
     bool m_hangsUp = false;     // on the next line
     std::map<Line*, Peer> m_peers;
     std::map<uint32_t, uint32_t> m_sent;

@@ -139,20 +139,55 @@ STANDS_FOR("_Z8ExeSleepj", void, SimSleep, uint32_t ms)
 
 // ------------------------------------------------------------------------------------------------ names
 
+namespace
+{
+struct Lookup
+{
+    ExeAddrLookupProc completion;
+    uintptr_t parameter;
+    std::vector<ExeAddress> found;
+
+    void Complete()
+    {
+        if (const ExeAddrLookupProc proc = std::exchange(completion, nullptr))
+            proc(parameter, u"", found);
+    }
+};
+std::vector<std::shared_ptr<Lookup>> s_lookups;
+}
+
+// The last byte of an address names the server, and the one before it the place.
 STANDS_FOR("_Z13ExeAddrLookupPFvmPKDsSt4spanIK10ExeAddressLm18446744073709551615EEES0_tm", uint32_t, SimLookup,
            ExeAddrLookupProc completion, const char16_t*, uint16_t port, uintptr_t parameter)
 {
-    std::vector<ExeAddress> found;
-    for (size_t i = 0; i < g_outside.servers.size(); ++i)
+    const auto lookup = s_lookups.emplace_back(std::make_shared<Lookup>(Lookup{completion, parameter, {}}));
+    uint32_t delay = 5;
+    const auto count = static_cast<uint32_t>(g_outside.servers.size());
+    for (uint32_t i = 0; i < count; ++i)
         if (g_outside.servers[i]->name == parameter)
         {
-            ExeAddress address;
-            ExeAddrParse(&address, u"127.106.0.1", port);
-            address.ip += static_cast<uint32_t>(i) << 24;
-            found.push_back(address);
+            const OutsideServer::Places places = g_outside.servers[i]->OnLookup();
+            delay = std::max(delay, places.delay);
+            for (uint32_t place = places.first; place < places.first + places.count; ++place)
+            {
+                ExeAddress address;
+                ExeAddrParse(&address, u"127.106.0.1", port);
+                address.ip += (places.isElsewhere ? count - 1 : i) << 24 | (place & 0xFF) << 16;
+                lookup->found.push_back(address);
+            }
         }
-    OutsideAfter(5, [=] { completion(parameter, u"", found); });
+    OutsideAfter(delay, [lookup] { lookup->Complete(); });
     return 1;
+}
+
+STANDS_FOR("_Z19ExeAddrCancelLookupPFvmPKDsSt4spanIK10ExeAddressLm18446744073709551615EEEj", void, SimCancelLookup,
+           ExeAddrLookupProc, uint32_t)
+{
+    for (const auto& lookup : std::exchange(s_lookups, {}))
+    {
+        lookup->found.clear();
+        OutsideAfter(0, [lookup] { lookup->Complete(); });
+    }
 }
 
 // ------------------------------------------------------------------------------------------------ lines
@@ -261,7 +296,7 @@ STANDS_FOR("_Z13SocketConnectPjRK10ExeAddressPFbP12W9xSocketRec12SocketNoticeP10
     const auto* bytes = static_cast<const uint8_t*>(data);
     socket->initial.assign(bytes, bytes + size);
     s_sockets.push_back(socket);
-    const OutsideServer::Answer answer = socket->server->OnConnect();
+    const OutsideServer::Answer answer = socket->server->OnConnect(address.ip >> 16 & 0xFF);
     OutsideAfter(answer.delay, [=] { answer.isOpen ? socket->Open() : socket->Fail(); });
     return 0;
 }

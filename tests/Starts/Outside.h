@@ -29,12 +29,19 @@ public:
     OutsideServer(uint32_t name, uint32_t latency) : name(name), latency(latency) {}
     virtual ~OutsideServer() = default;
 
+    struct Places     // to which its name leads
+    {
+        uint32_t first = 0, count = 1;     // of its own
+        uint32_t delay = 0;
+        bool isElsewhere = false;     // they are of the last server
+    };
+    virtual Places OnLookup() = 0;
     struct Answer
     {
         bool isOpen;
         uint32_t delay;
     };
-    virtual Answer OnConnect() = 0;
+    virtual Answer OnConnect(uint32_t place) = 0;
     virtual void OnOpen(Line& line) = 0;
     virtual void OnData(Line& line, std::span<const uint8_t> bytes) = 0;
     virtual void OnClosed(Line& line) = 0;

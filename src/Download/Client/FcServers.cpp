@@ -23,7 +23,7 @@ uint32_t Since(TimeMs then, TimeMs now)
 }
 }
 
-void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
+void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
 {
     auto known = std::ranges::find_if(m_servers, [&](const auto& s) { return ExeAddrEqualIp(s->address, address); });
     if (known == m_servers.end())
@@ -41,8 +41,20 @@ void FcServers::Add(const ExeAddress& address, uint32_t group, TimeMs now)
             m_removed.erase(removed);
         }
     }
-    (*known)->group = group;
-    std::rotate(known, known + 1, m_servers.end());
+    (*known)->name = name;
+    (*known)->group = GROUP_OF_NAME[name];
+}
+
+void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now)
+{
+    for (const ExeAddress& address : addresses)
+        Add(address, name, now);
+    const auto isGone = [&](const auto& server)
+    {
+        return server->name == name && server->state == FcServerState::IDLE && !server->program &&
+               std::ranges::none_of(addresses, [&](const ExeAddress& a) { return ExeAddrEqualIp(a, server->address); });
+    };
+    std::erase_if(m_servers, isGone);
 }
 
 void FcServers::Prefer(std::span<const uint32_t> addresses, TimeMs now)

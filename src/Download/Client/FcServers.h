@@ -1,7 +1,7 @@
 // The file servers that are known: which one to try next, and which one to use.
 //
-// It knows neither sockets nor clock. Servers stand in three groups, which are tried side by side; within a group they
-// take turns.
+// It knows neither sockets nor clock. Servers stand in three groups by their names, which are tried side by side; within a group
+// they take turns.
 #pragma once
 
 #include "Download/Client/FcPace.h"
@@ -33,6 +33,7 @@ enum class FcServerState
 struct FcServer
 {
     ExeAddress address = {};
+    uint32_t name = 0;     // that led to it last
     uint32_t group = 0;
     FcServerState state = FcServerState::IDLE;
     bool changesPort = false;     // before it is tried again: it did not announce itself
@@ -59,10 +60,15 @@ class FcServers
 {
 public:
     static constexpr uint32_t GROUPS = 3;
+    static constexpr uint8_t GROUP_OF_NAME[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};
 
-    // A new one may be tried at once. One that is known by its address, whatever the port, only changes its group. Failures
-    // from before RemoveIdle still count.
-    void Add(const ExeAddress& address, uint32_t group, TimeMs now);
+    // A new one may be tried at once. One that is known by its address, whatever the port, keeps its turn, but changes its group.
+    // Failures from before RemoveIdle still count.
+    void Add(const ExeAddress& address, uint32_t name, TimeMs now);
+
+    // Where a name leads now, which may be elsewhere each time. Those to which it led before are forgotten, but for any that
+    // has announced itself once.
+    void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
 
     // The servers of these addresses have done better than others in an earlier run: all others count as failed.
     void Prefer(std::span<const uint32_t> addresses, TimeMs now);

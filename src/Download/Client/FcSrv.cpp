@@ -16,13 +16,13 @@
 #include <array>
 #include <cstring>
 #include <mutex>
+#include <numeric>
 #include <optional>
 #include <utility>
 
 namespace
 {
-constexpr uint32_t SERVER_NAMES = 12;
-constexpr uint8_t GROUP_OF_NAME[SERVER_NAMES] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};
+constexpr uint32_t SERVER_NAMES = std::size(FcServers::GROUP_OF_NAME);
 constexpr size_t HOST_NAME_SIZE = 128;
 constexpr uint32_t LOOKUP_ROUND_MS = 30000;
 
@@ -61,7 +61,6 @@ struct State
     FcWindow window = FcWindow::WIDE;
     bool isBusy = false;
 
-    std::array<bool, SERVER_NAMES> isResolved = {};
     std::array<bool, SERVER_NAMES> isLookingUp = {};
     TimeMs lastRound = 0;
     bool usesFullNames = false;
@@ -76,6 +75,12 @@ State s_state;     // under g_fcLock
 bool IsLookingUp()
 {
     return std::ranges::find(s_state.isLookingUp, true) != s_state.isLookingUp.end();
+}
+
+bool HasAnnounced()
+{
+    return std::ranges::any_of(s_state.servers,
+                               [](const auto& server) { return server->state == FcServerState::ANNOUNCED; });
 }
 
 // --- Messages to a server ---
@@ -429,10 +434,8 @@ void FcSrvLookupRound()
 {
     const TimeMs now = ExeTimeGetMs();
     s_state.lastRound = now;
-    std::vector<uint32_t> names;
-    for (uint32_t name = 0; name < SERVER_NAMES; ++name)
-        if (!s_state.isResolved[name])
-            names.push_back(name);
+    std::array<uint32_t, SERVER_NAMES> names;
+    std::iota(names.begin(), names.end(), 0);
     RandomMinStd random;
     RandomMinStdSeed(random, now);
     for (size_t step = 0; step < 2 * names.size(); ++step)
@@ -486,8 +489,7 @@ void BlameWhoKeepsWaiting()
     if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
         FcLeaveServer();
     // For one that is slow to announce itself, although another one has.
-    const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
-    if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
+    if (!s_state.selected && HasAnnounced())
     {
         s_state.servers.CountWaits(ExeTimeGetMs());
         KeepSoundest();
@@ -519,7 +521,8 @@ void WatchSelected(FcServer& server, TimeMs now)
 
 void LookForServers(TimeMs now)
 {
-    if (now - s_state.lastRound >= LOOKUP_ROUND_MS)
+    // Names may lead elsewhere by now, but whoever has announced itself doesn't wait for ever more others.
+    if (now - s_state.lastRound >= LOOKUP_ROUND_MS && !HasAnnounced())
         FcSrvLookupRound();
     for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
         FcSrvConnectNext(group);
@@ -576,10 +579,8 @@ void FcSrvOnLookup(uintptr_t number, const char16_t*, std::span<const ExeAddress
     s_state.isLookingUp[number] = false;
     if (addresses.empty())
         return;
-    s_state.isResolved[number] = true;
-    for (const ExeAddress& address : addresses)
-        s_state.servers.Add(address, GROUP_OF_NAME[number], ExeTimeGetMs());
-    FcSrvConnectNext(GROUP_OF_NAME[number]);
+    s_state.servers.SetAddresses(static_cast<uint32_t>(number), addresses, ExeTimeGetMs());
+    FcSrvConnectNext(FcServers::GROUP_OF_NAME[number]);
 }
 
 bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
