@@ -1,6 +1,5 @@
 #include "Graphics/Core/GrMat.h"
 
-#include "Base/rtl/HashBytes.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Prop.h"
 #include "Graphics/Core/GrMatDesc.h"
@@ -116,11 +115,7 @@ public:
     }
 
     void Register() {}
-    uint32_t Hash() const
-    {
-        const uint32_t parts[] = {m_textures->Id(), m_desc->Id(), m_flags, m_wantedOrder};
-        return HashBytes({reinterpret_cast<const uint8_t*>(parts), sizeof(parts)});
-    }
+    uint32_t Hash() const { return HashByValue::Hash(uint64_t{m_textures->Id()} << 32 | (m_desc->Id() ^ m_flags)); }
     bool Equals(const Material& other) const
     {
         return m_textures == other.m_textures && m_desc == other.m_desc && m_flags == other.m_flags &&
@@ -255,6 +250,9 @@ GrRef<CIGrMaterial> GrMaterialCreateObject(std::span<const GrMatObjectLayer> lay
     Textures textures;
     std::vector<GrStageLayer> stageLayers;
     std::vector<GrMatDescLayer> descLayers;
+    textures.reserve(layers.size());
+    stageLayers.reserve(layers.size());
+    descLayers.reserve(layers.size());
     for (const GrMatObjectLayer& layer : layers)
     {
         if (!ED_CHECK(layer.texture))
@@ -274,6 +272,7 @@ HGrMaterial GrMaterialCreate(std::span<const GrMatLayer> layers, uint32_t flags,
     if (!ED_CHECK(PropIsInteractive()))
         return nullptr;
     std::vector<GrMatObjectLayer> objects;
+    objects.reserve(layers.size());
     for (const GrMatLayer& layer : layers)
     {
         CIGrTexture* texture = GrTextureFromHandle(layer.texture);

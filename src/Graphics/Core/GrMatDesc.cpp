@@ -52,16 +52,16 @@ void AppendWords(std::vector<uint32_t>& key, std::span<const GrMatStage> records
 // ---- Texture sets --------------------------------------------------------------------------------------------------
 
 CIGrMaterialTextures::CIGrMaterialTextures(std::vector<GrRef<CIGrTexture>> textures)
-    : m_textures(std::move(textures)), m_ids(m_textures.size()), m_generation(GrTextureGetCloneCount() - 1)
+    : m_textures(std::move(textures)), m_generation(GrTextureGetCloneCount() - 1)
 {
 }
 
 uint32_t CIGrMaterialTextures::Hash() const
 {
-    std::vector<const CIGrTexture*> textures;
+    uint32_t hash = 0;
     for (const GrRef<CIGrTexture>& texture : m_textures)
-        textures.push_back(texture.Get());
-    return HashElements(textures);
+        hash = HashByValue::Hash(reinterpret_cast<uintptr_t>(texture.Get()) ^ hash);
+    return hash;
 }
 
 std::span<const uint32_t> CIGrMaterialTextures::Ids()
@@ -69,7 +69,8 @@ std::span<const uint32_t> CIGrMaterialTextures::Ids()
     // A texture that was changed may have another id now.
     if (const uint32_t generation = GrTextureGetCloneCount(); m_generation != generation)
     {
-        std::transform(m_textures.begin(), m_textures.end(), m_ids.begin(),
+        m_ids.clear();
+        std::transform(m_textures.begin(), m_textures.end(), std::back_inserter(m_ids),
                        [](const GrRef<CIGrTexture>& texture) { return GrTextureGetId(*texture); });
         m_generation = generation;
     }
@@ -140,7 +141,10 @@ void CIGrMaterialDesc::SetKey(uint32_t kind, uint32_t flags, Key rest)
 
 uint32_t CIGrMaterialDesc::Hash() const
 {
-    return HashElements(m_key);
+    uint32_t hash = 0;
+    for (const uint32_t word : m_key)
+        hash = HashByValue::Hash(uint64_t{hash} << 32 | word);
+    return hash;
 }
 
 bool CIGrMaterialDesc::Equals(const CIGrMaterialDesc& other) const
@@ -260,7 +264,6 @@ public:
                 layer.flags &= ~GR_LAYER_PROJECTED;
             if (!(layer.flags & GR_LAYER_TRANSFORM))
                 layer.texTransform = -1;
-            m_stageLayers.push_back({layer.operation, layer.flags});
             key.insert(key.end(), {layer.operation, layer.flags, static_cast<uint32_t>(layer.texArray),
                                    static_cast<uint32_t>(layer.texTransform)});
         }
@@ -270,7 +273,10 @@ public:
 
     GrStagePass GetPass(uint32_t pass, uint32_t* counts, GrMatStage* stages) override
     {
-        return BuildPass(m_stageLayers, pass, counts, stages,
+        std::vector<GrStageLayer> stageLayers;
+        for (const GrMatDescLayer& layer : m_layers)
+            stageLayers.push_back({layer.operation, layer.flags});
+        return BuildPass(stageLayers, pass, counts, stages,
                          [&](GrMatStage& record, uint32_t layer)
                          {
                              record.texArray = m_layers[layer].texArray;
@@ -313,7 +319,6 @@ private:
     }
 
     std::vector<GrMatDescLayer> m_layers;
-    std::vector<GrStageLayer> m_stageLayers;
 };
 
 // ---- Stage records, as they are or made for programs ---------------------------------------------------------------
