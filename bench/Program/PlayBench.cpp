@@ -178,7 +178,7 @@ BENCH(Play)
         "from the program's start to a log-in that takes keys, against cat of the same files with the same libraries",
         "login", 3, 31, [&] { return machine.Start(); }, [&] { return machine.SecondsOfCat(); });
     compare(
-        "from \"Play\" to the first step among 50 others, against a client that has no world to show", "arrival", 5, 9,
+        "from \"Play\" to the first step among 50 others, against a client that has no world to show", "arrival", 3, 9,
         [&] { return machine.Play(0); }, [&] { return machine.SecondsOfVisitor(); });
 
     const char* seconds = std::getenv("PLAY_SECONDS");
