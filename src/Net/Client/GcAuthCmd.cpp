@@ -22,6 +22,7 @@
 namespace
 {
 constexpr float KEEP_ALIVE_SECONDS = 120;
+constexpr float MOST_SILENT_SECONDS = 30;     // until a server says hello
 constexpr uint32_t LANGUAGES_END = 11;
 
 // The server's data file: its size and CRC, then the compressed content.
@@ -161,11 +162,18 @@ void MakeCurrent(Connection& connection)
     GcAuthSend(Out::AuthDataFileCrc{.crc = GetDataCrc()});
 }
 
+void DropSilent(uintptr_t key, float)
+{
+    GcConnDrop(static_cast<uint32_t>(key));
+}
+
 void EndPending(Connection& connection)
 {
-    if (connection.flags & IS_PENDING)
-        --s_state.pending;
+    if (!(connection.flags & IS_PENDING))
+        return;
     connection.flags &= ~IS_PENDING;
+    --s_state.pending;
+    EvtTimerRemove(DropSilent, connection.key);
 }
 
 void Drop(Connection& connection, bool isLost)
@@ -450,6 +458,7 @@ bool OnConnected(GcLink* link, std::span<const uint8_t> data)
         return false;
     auto* connection = new Connection{.key = connected->key};
     ++s_state.pending;
+    EvtTimerAdd(DropSilent, connection->key, MOST_SILENT_SECONDS);
     link->state = connection;
     connection->messages =
         MsgConnCreateSecure(link->socket, MSG_PROTOCOL_AUTH, OnReady, MsgKeyParams(), connected->random);

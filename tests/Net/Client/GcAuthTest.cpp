@@ -1,5 +1,6 @@
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
+#include "Base/rtl/Time.h"
 #include "Messages/ServerResult.h"
 #include "Net/Client/NetRun.h"
 
@@ -39,6 +40,12 @@ protected:
     }
 
     void Open() { server.Greet(HELLO); }
+
+    // Half a minute, for the client.
+    void PassTime()
+    {
+        Do([] { TimeAdvance(30'000); });
+    }
 
     // The id of the request that the client sends now.
     uint32_t ReceiveRequest(uint32_t name)
@@ -129,6 +136,7 @@ TEST_F(Auth, GetsOverServersThatFail)
         // Enough bytes that none of the keys which may come of it makes whole messages of them.
         {"has another key", [&] { server.Accept(), server.SendRaw("\1\x16" + std::string(100'000, 'x')); }},
         {"closes before its hello", [&] { server.Accept(), server.SendKey(), server.Close(); }},
+        {"says no hello", [&] { server.Accept(), server.SendKey(), PassTime(); }},
         {"sends what doesn't exist", [&] { Open(), server.SendRaw(std::string(40, 'x')); }},
     };
     uint32_t name = 0;
@@ -142,7 +150,9 @@ TEST_F(Auth, GetsOverServersThatFail)
     }
     Request(++name);
     Open();
-    server.Send(In::AuthDone{.request = ReceiveRequest(name)});
+    const uint32_t id = ReceiveRequest(name);
+    PassTime();     // a server that has greeted may take its time
+    server.Send(In::AuthDone{.request = id});
     EXPECT_TRUE(Ended(name, GC_SUCCESS));
 }
 
