@@ -50,8 +50,11 @@ class Guilds(Person):
         if host and host is not guild:
             self.describe_guild(host)
         self.send('GuildReset')             # what the client knows from another map
-        if not guild:
-            return self.show_invitations()
+        if guild:
+            self.show_own_guild(guild)
+        self.show_invitations()
+
+    def show_own_guild(self, guild):
         self.describe_guild(guild)
         self.send('OwnGuild', guild.number, guild.guid, guild.members[self.name])
         if guild.hall:
@@ -64,7 +67,6 @@ class Guilds(Person):
         for event, news in enumerate(guild.news):
             self.send('GuildNews', event, self.read(news)[:NEWS])
         self.show_allies(guild)
-        self.show_invitations()
 
     def show_invitations(self):
         """Those that still wait for an answer."""
@@ -89,7 +91,8 @@ class Guilds(Person):
         """What is said of the guild doesn't travel as numbers, as most texts do."""
         self.language = language
         if self.guild and (self.party or self.ticket.observes):      # else the player is told of the guild on entering
-            self.show_guild()
+            self.send('OwnGuildLeft')           # the client forgets the news, but no invitations, of which the player has heard
+            self.show_own_guild(self.guild)
 
     def show_holders(self):
         """Who holds which map."""

@@ -186,6 +186,9 @@ class Guilds(PlayersTest):
         await hero.invite_into_guild(1, "Friends", GuildInvitationKind.ALLIANCE)
         friend.show_guild()
         self.assertEqual([name for _, name, *_ in friend.take("GuildInvitation")], ["Testers"] * 2)
+        friend.take("GuildReset")
+        await friend.change_language(3)
+        self.assertFalse(friend.take("GuildReset") + friend.take("GuildInvitation"), "it is there, and was told")
 
     async def test_whoever_invites_a_guild_in_vain_reads_why(self):
         hero, friend, ALLIANCE = self.hero, self.friend, GuildInvitationKind.ALLIANCE
