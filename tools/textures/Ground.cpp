@@ -266,7 +266,7 @@ bool MakeGroundTextures(const Palette& palette, const std::string& folder)
                 color.alpha = painter.CoverAt(quarter, place);
                 return ToArgb(color);
             });
-        if (!SaveTexture(picture, IMG_DXT3, folder + "/" + std::to_string(IdNumber(look.file))))
+        if (!SaveTexture(picture, IMG_DXT3, u"attx", folder + "/" + std::to_string(IdNumber(look.file))))
             return false;
     }
     return true;

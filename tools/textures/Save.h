@@ -28,8 +28,9 @@ struct TexturePicture
     std::vector<uint32_t> pixels;
 };
 
-// In that format, with all its levels. False when it can't be written.
-inline bool SaveTexture(const TexturePicture& picture, ImgPixelFormat format, const std::string& path)
+// With all its levels. The containers "atex" and "attx", that of the ground, hold blocks only. False when it can't be written.
+inline bool SaveTexture(const TexturePicture& picture, ImgPixelFormat format, const char16_t* container,
+                        const std::string& path)
 {
     const auto make = [&](ImgPixelFormat of) {
         return ImgView{GrImageAlloc(of, picture.size), nullptr, of, picture.size, GrImageCountLevels(picture.size)};
@@ -39,8 +40,7 @@ inline bool SaveTexture(const TexturePicture& picture, ImgPixelFormat format, co
     GrImageBuildMips(plain, 1, 0, GR_IMAGE_FILTER_CRISP);
     GrImageBlt(stored, plain);
     Array<uint8_t> file;
-    // The container of the archive holds blocks only.
-    const bool isCoded = GrImageEncode(file, format == IMG_XRGB_8888 ? u"texture.dds" : u"texture.atex", stored);
+    const bool isCoded = GrImageEncode(file, container, stored);
     GrImageFree(plain.levels);
     GrImageFree(stored.levels);
     std::ofstream out(path, std::ios::binary);
@@ -59,5 +59,5 @@ bool SavePainted(ImgSize size, FileId id, const std::string& folder, Paint&& pai
             return ToArgb(paint(Vec2{(static_cast<float>(x) + 0.5f) / static_cast<float>(size.width),
                                      (static_cast<float>(y) + 0.5f) / static_cast<float>(size.height)}));
         });
-    return SaveTexture(picture, IMG_DXT5, folder + "/" + std::to_string(IdNumber(id)));
+    return SaveTexture(picture, IMG_DXT5, u"atex", folder + "/" + std::to_string(IdNumber(id)));
 }

@@ -72,7 +72,7 @@ bool SavePanorama(const SkyColors& colors, FileId id, const std::string& folder)
                                    static_cast<float>(y) / static_cast<float>(PANORAMA.height - 1)));
         });
     // Blocks would show on so smooth a ground.
-    return SaveTexture(picture, IMG_XRGB_8888, folder + "/" + std::to_string(IdNumber(id)));
+    return SaveTexture(picture, IMG_XRGB_8888, u"dds", folder + "/" + std::to_string(IdNumber(id)));
 }
 
 Color Fade(Color color, float alpha)

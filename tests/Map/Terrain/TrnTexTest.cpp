@@ -1,5 +1,6 @@
 #include "../../../tools/Support/TerrainTexture.h"
 #include "Base/rtl/Riff.h"
+#include "Download/Client/DnBloat.h"
 #include "DrawnGround.h"
 #include "Graphics/Core/GrTex.h"
 #include "Graphics/Image/ImgDxt.h"
@@ -126,6 +127,21 @@ TEST(TrnTexFile, IsExpandedOnceAndHasATileForEachSetOfCorners)
             for (uint32_t corner = 0; corner < 4; ++corner)
                 EXPECT_EQ(corners[corner] > 7, bool(tile >> corner & 1)) << level << ", " << tile << ", " << corner;
         }
+}
+
+// No map has to wait for it then, and changes arrive as differences to what was sent before.
+TEST(TrnTexFile, OfTheGameIsExpandedAsItArrives)
+{
+    const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    for (uint32_t id = 410010; id < 410018; ++id)
+    {
+        std::ifstream in(programs / "../content/textures" / std::to_string(id), std::ios::binary);
+        const std::string sent{std::istreambuf_iterator(in), {}};
+        const DnBloatResult arrived =
+            DnBloatFile(FileId{id}, {reinterpret_cast<const uint8_t*>(sent.data()), sent.size()});
+        const std::string body(arrived.body.begin(), arrived.body.end());
+        EXPECT_TRUE(!sent.empty() && body.starts_with(sent) && body.ends_with("ATTX")) << id;
+    }
 }
 
 // A map from a server may name whatever the player has.
