@@ -96,7 +96,7 @@ const Published* FindPublished(FileId base, std::span<const uint8_t> content)
 std::span<const Deed> DeedsAt(Step step)
 {
     static constexpr Deed AT_LOOKUP[] = {SILENT, SLOW, REFUSES, ELSEWHERE, MANY, MOVES};
-    static constexpr Deed AT_CONNECT[] = {SILENT, HANGS_UP, SLOW, REFUSES};
+    static constexpr Deed AT_CONNECT[] = {SILENT, HANGS_UP, SLOW, REFUSES, ONLY_6112, ONLY_80, STALLS};
     static constexpr Deed AT_ANNOUNCE[] = {SILENT,  HANGS_UP,     SLOW,           HANGS_UP_AFTER, OLD,
                                            GARBAGE, HIGHER_TABLE, HIGHER_PROGRAM, LOWER_PROGRAM};
     static constexpr Deed AT_FILE[] = {SILENT,  HANGS_UP, SLOW,     HANGS_UP_AFTER, OLD,     HANGS_UP_AMID,
@@ -113,10 +113,11 @@ std::span<const Deed> DeedsAt(Step step)
 namespace
 {
 constexpr const char* STEP_NAMES[] = {"LOOKUP", "CONNECT", "ANNOUNCE", "TABLE", "PROGRAM", "CONTENT"};
-constexpr const char* DEED_NAMES[] = {"HONEST",    "SILENT",       "HANGS_UP",       "SLOW",           "REFUSES",
-                                      "ELSEWHERE", "MANY",         "MOVES",          "HANGS_UP_AFTER", "OLD",
-                                      "GARBAGE",   "HIGHER_TABLE", "HIGHER_PROGRAM", "LOWER_PROGRAM",  "HANGS_UP_AMID",
-                                      "DAMAGED",   "OTHER",        "WRONG_ID",       "SKIPS",          "TRICKLES"};
+constexpr const char* DEED_NAMES[] = {"HONEST",         "SILENT",         "HANGS_UP",      "SLOW",      "REFUSES",
+                                      "ELSEWHERE",      "MANY",           "MOVES",         "ONLY_6112", "ONLY_80",
+                                      "STALLS",         "HANGS_UP_AFTER", "OLD",           "GARBAGE",   "HIGHER_TABLE",
+                                      "HIGHER_PROGRAM", "LOWER_PROGRAM",  "HANGS_UP_AMID", "DAMAGED",   "OTHER",
+                                      "WRONG_ID",       "SKIPS",          "TRICKLES"};
 static_assert(std::size(STEP_NAMES) == STEPS && std::size(DEED_NAMES) == DEEDS);
 }
 
@@ -198,7 +199,7 @@ OutsideServer::Places FileServer::OnLookup()
     case ELSEWHERE:
         return {0, 1, USUAL_MS, true};
     case MANY:
-        return {m_place, 8, USUAL_MS};
+        return {m_place, 3, USUAL_MS};
     case MOVES:
         return {++m_place, 1, USUAL_MS};
     default:
@@ -206,18 +207,20 @@ OutsideServer::Places FileServer::OnLookup()
     }
 }
 
-OutsideServer::Answer FileServer::OnConnect(uint32_t place)
+OutsideServer::Answer FileServer::OnConnect(uint32_t place, uint16_t port)
 {
-    if (place < m_place)
-        return {false, 21000};
     const Deed deed = Choose(CONNECT);
     m_hangsUp = deed == HANGS_UP;
-    return {deed != REFUSES && deed != SILENT, deed == SILENT ? 21000 : deed == SLOW ? 4000 : 2 * latency};
+    m_stalls = deed == STALLS;
+    if (deed == SILENT || place < m_place || (deed == ONLY_80 && port != 80) || (deed == ONLY_6112 && port != 6112))
+        return {false, 21000};
+    return {deed != REFUSES, deed == SLOW ? 4000 : 2 * latency};
 }
 
 void FileServer::OnOpen(Line& line)
 {
     m_peers[&line] = {};
+    line.stallsWhenQuiet = m_stalls;
     if (std::exchange(m_hangsUp, false))
         line.HangUp();
 }

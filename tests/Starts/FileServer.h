@@ -34,12 +34,15 @@ enum Deed : uint8_t
 {
     HONEST,
     SILENT,
-    HANGS_UP,           // in place of it
-    SLOW,               // by some seconds
-    REFUSES,            // a connect; there is no such name
-    ELSEWHERE,          // the name leads to the last server
-    MANY,               // addresses
-    MOVES,              // to another address each time, and can't be reached at those before
+    HANGS_UP,      // in place of it
+    SLOW,          // by some seconds
+    REFUSES,       // a connect; there is no such name
+    ELSEWHERE,     // the name leads to the last server
+    MANY,          // addresses
+    MOVES,         // to another address each time, and can't be reached at those before
+    ONLY_6112,     // connects to this port get through
+    ONLY_80,
+    STALLS,             // once the line has been quiet for a minute
     HANGS_UP_AFTER,     // from here on no connect
     OLD,                // the state before, or what a file was then
     GARBAGE,            // to announce; these, too:
@@ -83,7 +86,7 @@ public:
     void Publish();     // the next state
 
     Places OnLookup() override;
-    Answer OnConnect(uint32_t place) override;
+    Answer OnConnect(uint32_t place, uint16_t port) override;
     void OnOpen(Line& line) override;
     void OnData(Line& line, std::span<const uint8_t> bytes) override;
     void OnClosed(Line& line) override { m_peers.erase(&line); }
@@ -107,7 +110,7 @@ private:
     uint32_t m_state;
     Times& m_times;
     uint32_t m_place = 0;       // since it has moved
-    bool m_hangsUp = false;     // on the next line
+    bool m_hangsUp = false, m_stalls = false;     // on the next line
     std::map<Line*, Peer> m_peers;
     std::map<uint32_t, uint32_t> m_sent;
 };

@@ -3,9 +3,10 @@
 #include "Base/Crypt/CptSign.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Prop.h"
+#include "Download/Dn/DnWindow.h"
 #include "Platform/Exe/ExeSocket.h"
 #include "Platform/Exe/ExeTimer.h"
-#include "Win/Window.h"
+#include "Win/Process.h"
 
 #include <algorithm>
 #include <map>
@@ -134,7 +135,7 @@ STANDS_FOR("_Z8ExeSleepj", void, SimSleep, uint32_t ms)
     if (g_outside.end && std::this_thread::get_id() == s_thread)
         Pass(ms);
     else
-        RealSleep(ms);
+        RealSleep(std::min(ms, 1u));
 }
 
 // ------------------------------------------------------------------------------------------------ names
@@ -167,7 +168,8 @@ STANDS_FOR("_Z13ExeAddrLookupPFvmPKDsSt4spanIK10ExeAddressLm18446744073709551615
         if (g_outside.servers[i]->name == parameter)
         {
             const OutsideServer::Places places = g_outside.servers[i]->OnLookup();
-            delay = std::max(delay, places.delay);
+            if (lookup->found.empty())
+                delay = places.delay;
             for (uint32_t place = places.first; place < places.first + places.count; ++place)
             {
                 ExeAddress address;
@@ -201,7 +203,8 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
     uintptr_t parameter = 0, userWord = 0;
     Bytes initial, left;
     uint32_t sendsFrom = 0;     // what the server has said before is on its way until then
-    bool isConnecting = true, isShut = false, isClosed = false, isHeard = false;
+    uint32_t lastUsed = s_now;
+    bool isConnecting = true, isStalled = false, isShut = false, isClosed = false, isHeard = false;
 
     W9xSocketRec* Record() { return reinterpret_cast<W9xSocketRec*>(this); }
     void Fail()
@@ -223,8 +226,16 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
         if (!notify(Record(), SocketNotice::CONNECTED, &info, &userWord))
             ShutDown();
     }
+    bool IsStalled()
+    {
+        constexpr uint32_t QUIET_MS = 60000;
+        isStalled |= stallsWhenQuiet && s_now - std::exchange(lastUsed, s_now) >= QUIET_MS;
+        return isStalled;
+    }
     void SendToServer(const Bytes& bytes)
     {
+        if (IsStalled())
+            return;
         OutsideAfter(server->latency,
                      [self = shared_from_this(), bytes]
                      {
@@ -269,11 +280,13 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
     }
     void Send(const Bytes& bytes, uint32_t delay) override
     {
-        OutsideAfter(Queue(delay), [self = shared_from_this(), bytes] { self->Deliver(bytes); });
+        if (!IsStalled())
+            OutsideAfter(Queue(delay), [self = shared_from_this(), bytes] { self->Deliver(bytes); });
     }
     void HangUp() override
     {
-        OutsideAfter(Queue(0), [self = shared_from_this()] { self->Close(); });
+        if (!IsStalled())
+            OutsideAfter(Queue(0), [self = shared_from_this()] { self->Close(); });
     }
     void Free();
 };
@@ -296,7 +309,7 @@ STANDS_FOR("_Z13SocketConnectPjRK10ExeAddressPFbP12W9xSocketRec12SocketNoticeP10
     const auto* bytes = static_cast<const uint8_t*>(data);
     socket->initial.assign(bytes, bytes + size);
     s_sockets.push_back(socket);
-    const OutsideServer::Answer answer = socket->server->OnConnect(address.ip >> 16 & 0xFF);
+    const OutsideServer::Answer answer = socket->server->OnConnect(address.ip >> 16 & 0xFF, ExeAddrGetPort(address));
     OutsideAfter(answer.delay, [=] { answer.isOpen ? socket->Open() : socket->Fail(); });
     return 0;
 }
@@ -350,12 +363,33 @@ STANDS_FOR("_Z15OsPatchReadFilePKDs", std::optional<std::vector<uint8_t>>, SimRe
     return std::vector<uint8_t>{'r', 'u', 'n', 's'};
 }
 
-STANDS_FOR("_Z16GetSystemMetricsi", int, SimMetrics, int what)
-{
-    return what == SM_SHUTTINGDOWN && s_now >= g_outside.patience;
-}
-
 STANDS_FOR("_Z13EvtIsPlaybackv", bool, SimIsPlayback, )
 {
     return false;
+}
+
+// ------------------------------------------------------------------------------------------------ a player at the splash
+
+STANDS_FOR("_Z15WinIsUnattendedv", BOOL, SimIsUnattended, )
+{
+    return false;
+}
+
+STANDS_FOR("_Z14OsWindowCreateP8OsWindowPKDsiib", void, SimCreateWindow, OsWindow*, const char16_t*, int, int, bool)
+{
+}
+
+STANDS_FOR("_Z15OsWindowDestroyP8OsWindow", void, SimDestroyWindow, OsWindow*)
+{
+}
+
+STANDS_FOR("_Z15OsWindowAddFontP8OsWindowibb", uint32_t, SimAddFont, OsWindow*, int, bool, bool)
+{
+    return 0;
+}
+
+// Where there is only a text to read, the player does that, and then the start ends.
+STANDS_FOR("_ZN8DnWindow4PumpEv", bool, SimPump, DnWindow* window)
+{
+    return s_now < g_outside.patience && !DlgFindByFlags(*window, DLG_CLICKABLE, DLG_CLICKABLE);
 }

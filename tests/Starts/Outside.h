@@ -21,6 +21,8 @@ public:
     virtual ~Line() = default;
     virtual void Send(const Bytes& bytes, uint32_t delay = 0) = 0;
     virtual void HangUp() = 0;
+
+    bool stallsWhenQuiet = false;     // for a minute: then nothing gets through any more, and neither end hears of it
 };
 
 class OutsideServer
@@ -41,7 +43,7 @@ public:
         bool isOpen;
         uint32_t delay;
     };
-    virtual Answer OnConnect(uint32_t place) = 0;
+    virtual Answer OnConnect(uint32_t place, uint16_t port) = 0;
     virtual void OnOpen(Line& line) = 0;
     virtual void OnData(Line& line, std::span<const uint8_t> bytes) = 0;
     virtual void OnClosed(Line& line) = 0;
@@ -54,7 +56,7 @@ struct Outside
 {
     std::vector<OutsideServer*> servers;
     std::function<bool(std::span<const uint8_t> program)> startProgram;
-    uint32_t patience = ~0u;     // of a player who waits for the log-in
+    uint32_t patience = ~0u;     // of a player who waits for the log-in, until he closes the splash
     uint32_t end = 0;            // of the client's time; 0: sleeps take as long as they say
     std::function<void()> onEnd;
 };

@@ -51,6 +51,17 @@ void LookAtFiles(HArchive archive, Outcome& outcome)
             outcome.state = state;
 }
 
+// The log-in takes only the newest program. False when the player is told to start the game anew.
+bool LogIn(uint32_t state)
+{
+    if (DnIsOutdated())
+        return false;
+    if (g_lasting.program >= PROGRAMS[state])
+        return true;
+    DnLeaveOldServer();
+    return false;
+}
+
 // True when another program takes over.
 bool RunProgram(const Scenario& scenario, PlayProc play)
 {
@@ -95,6 +106,8 @@ bool RunProgram(const Scenario& scenario, PlayProc play)
     const uint32_t start = OutsideNow();
     outcome.seconds += start / 1000.0;
     if (outcome.goesOn)
+        outcome.isOutdated = !LogIn(scenario.state - (g_lasting.publishedAt != 0));
+    if (outcome.goesOn && !outcome.isOutdated)
         play(outcome, scenario.patience);
     outcome.secondsMore = (OutsideNow() - start) / 1000.0;
     FcStop();
@@ -177,6 +190,8 @@ Scenario MakeScenario(uint32_t seed)
     scenario.servers = {{below(12), LATENCIES[below(5)]}};
     if (!below(4))
         scenario.servers[0].faults = {{static_cast<Step>(TABLE + below(3)), oneOf(BREAKS), below(3), 1}};
+    if (!below(4))
+        scenario.servers[0].faults.push_back({LOOKUP, oneOf(DeedsAt(LOOKUP)), 0, 1});
     for (uint32_t others = 1 + below(4); others-- > 0;)
     {
         Traits one = {below(12), oneOf(LATENCIES)};
@@ -191,6 +206,11 @@ Scenario MakeScenario(uint32_t seed)
             }
         scenario.servers.push_back(one);
     }
+    // The network that the player is on.
+    constexpr Fault NETWORKS[] = {{CONNECT, ONLY_80}, {CONNECT, ONLY_6112}, {LOOKUP, ELSEWHERE, 0, 1}, {LOOKUP, SLOW}};
+    if (!below(3))
+        for (const Fault network = oneOf(NETWORKS); Traits & server : scenario.servers)
+            server.faults.insert(server.faults.begin(), network);
     return scenario;
 }
 

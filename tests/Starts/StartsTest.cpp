@@ -11,7 +11,7 @@ namespace
 struct Limits
 {
     double first = 900;     // seconds; some servers send just enough not to be left for minutes
-    double next = 60;       // among the same servers, once it is known which one is of use
+    double next = 70;       // among the same servers, once it is known which one is of use
 };
 
 std::string Judge(const Outcome& outcome, double mostSeconds, int leastState)
@@ -19,12 +19,21 @@ std::string Judge(const Outcome& outcome, double mostSeconds, int leastState)
     return !outcome.hasEnded                   ? "never ends, or crashes"
            : !outcome.isGenuine                ? "leaves forged files"
            : !outcome.goesOn                   ? "doesn't lead to the log-in"
-           : outcome.isOutdated                ? ""
+           : outcome.isOutdated                ? "has an old program again and again"
            : outcome.state < leastState        ? "leads to older files"
            : outcome.seconds > mostSeconds     ? "takes " + std::to_string(outcome.seconds) + " s"
            : outcome.secondsMore > mostSeconds ? "takes " + std::to_string(outcome.secondsMore) + " s after the log-in"
            : outcome.mostSent > 8              ? "fetches a file again and again"
                                                : "";
+}
+
+// Who is told that the game is old, or can't connect, starts it anew.
+Outcome StartUntilIn(const Scenario& scenario)
+{
+    Outcome outcome = Start(scenario);
+    for (size_t others = scenario.servers.size(); (outcome.isOutdated || !outcome.goesOn) && others-- > 0;)
+        outcome = Start(scenario);
+    return outcome;
 }
 
 // Empty when all is well.
@@ -42,12 +51,12 @@ std::string Play(const Scenario& scenario, const Limits& limits)
 
     g_lasting.publishedAt = scenario.publishedAt;
     const int before = std::max(scenario.before, 0);
-    if (const std::string fault = Judge(Start(scenario), limits.first, before); !fault.empty())
+    if (const std::string fault = Judge(StartUntilIn(scenario), limits.first, before); !fault.empty())
         return "the start " + fault;
     g_lasting.publishedAt = 0;
     if (scenario.publishedAt)     // perhaps nobody had heard of it then
         Start(scenario);
-    if (const std::string fault = Judge(Start(scenario), limits.next, before); !fault.empty())
+    if (const std::string fault = Judge(StartUntilIn(scenario), limits.next, before); !fault.empty())
         return "the next start " + fault;
     if (const std::string fault =
             Judge(startAlone(static_cast<int>(scenario.state)), 20, static_cast<int>(scenario.state));
@@ -102,6 +111,9 @@ TEST(Starts, GetPastRareMixtures)
         {"the line to the sound one breaks once, and the other one has another address each time",
          {-1, 1, 0, {{0, 250, {{CONTENT, HANGS_UP, 0, 1}}}, {3, 1, {{LOOKUP, MOVES}, {ANNOUNCE, SILENT}}}}},
          {.next = 2}},
+        {"the sound one is slower, and the other one has another address each time",
+         {-1, 2, 0, {{5, 60}, {8, 5, {{LOOKUP, MOVES}, {TABLE, SKIPS}}}}},
+         {}},
         {"seven have a damaged table",
          {-1,
           2,

@@ -77,12 +77,6 @@ bool IsLookingUp()
     return std::ranges::find(s_state.isLookingUp, true) != s_state.isLookingUp.end();
 }
 
-bool HasAnnounced()
-{
-    return std::ranges::any_of(s_state.servers,
-                               [](const auto& server) { return server->state == FcServerState::ANNOUNCED; });
-}
-
 // --- Messages to a server ---
 
 template <typename Message>
@@ -489,7 +483,8 @@ void BlameWhoKeepsWaiting()
     if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
         FcLeaveServer();
     // For one that is slow to announce itself, although another one has.
-    if (!s_state.selected && HasAnnounced())
+    const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
+    if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
     {
         s_state.servers.CountWaits(ExeTimeGetMs());
         KeepSoundest();
@@ -521,8 +516,7 @@ void WatchSelected(FcServer& server, TimeMs now)
 
 void LookForServers(TimeMs now)
 {
-    // Names may lead elsewhere by now, but whoever has announced itself doesn't wait for ever more others.
-    if (now - s_state.lastRound >= LOOKUP_ROUND_MS && !HasAnnounced())
+    if (now - s_state.lastRound >= LOOKUP_ROUND_MS)
         FcSrvLookupRound();
     for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
         FcSrvConnectNext(group);
