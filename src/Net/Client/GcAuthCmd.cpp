@@ -47,6 +47,7 @@ enum ConnectionFlags : uint32_t
     SENT_SYSTEM_INFO = 2,
     IS_LOGGED_IN = 4,
     SENT_SYSTEM_VERSION = 8,
+    HAS_LET_NOBODY_IN = 16,
 };
 
 uint32_t s_closings = 0;     // how often all connections that there were had to close
@@ -56,7 +57,7 @@ struct Connection
     uint32_t key;
     MsgConn* messages = nullptr;
     uint32_t serverValue = 0;
-    uint32_t flags = IS_PENDING;
+    uint32_t flags = IS_PENDING | HAS_LET_NOBODY_IN;
     const uint32_t closings = s_closings;     // when it was made
     Array<uint8_t> download{ArrayStep{256}};
     bool isDownloadTooLarge = false;
@@ -182,8 +183,11 @@ void Drop(Connection& connection, bool isLost)
     if (wasCurrent)
         LeaveCurrent();
     GcConnForget(connection.key);
-    if (connection.flags & IS_PENDING)     // another address may do better
+    if (connection.flags & HAS_LET_NOBODY_IN)     // another address may do better
         GcConnSaveLastAddress({});
+    if (connection.flags & IS_PENDING)     // it may be no server of ours
+        GcConnChangePort();
+    connection.flags &= ~HAS_LET_NOBODY_IN;
     EndPending(connection);
     const bool wasLoggedIn = connection.flags & IS_LOGGED_IN;
     connection.flags &= ~IS_LOGGED_IN;
@@ -306,6 +310,7 @@ void On(const In::AuthLogin& in, Connection& connection)
     On<In::AuthLogin>(in, connection);
     SendSystem(connection);
     connection.flags |= IS_LOGGED_IN;
+    connection.flags &= ~HAS_LET_NOBODY_IN;
 }
 
 void On(const In::AuthNameKind& in, Connection&)

@@ -159,14 +159,19 @@ Record& AddRecord(uint32_t key, GcServer server, const ExeAddress& address, std:
     return *record;
 }
 
-// The last good address comes first, and a retry is for the next one: only some of them may be dead.
+// The last good address comes first, on the usual port if it was good there, and a retry is for the next one: only some of them
+// may be dead.
 void ConnectAuth()
 {
     const size_t count = s_state.addresses.Count();
     size_t place = RandomMinStdNext(s_state.random) % count;
     for (size_t i = 0; i < count; ++i)
         if (ExeAddrEqualIp(s_state.addresses[i], s_state.lastGood))
+        {
             place = i;
+            if (ExeAddrGetPort(s_state.lastGood) == DEFAULT_PORT)
+                s_state.port = DEFAULT_PORT;
+        }
     const AuthPreamble preamble = {0, 4, 12, AppGetBuild(), 1, 4};
     Record& record = AddRecord(s_state.attempt, GcServer::AUTH, s_state.addresses[place],
                                {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)},
@@ -430,6 +435,12 @@ void GcConnForget(uint32_t key, uint32_t reason)
     const std::lock_guard guard(s_lock);
     if (key && s_state.attempt == key)
         EndAttempt(reason);
+}
+
+void GcConnChangePort()
+{
+    const std::lock_guard guard(s_lock);
+    ChangePort();
 }
 
 // --- The last good address ---

@@ -55,6 +55,9 @@ void GcConnCloseKind(GcServer server);
 // thread has closed it. The reason is what GcConnAuthStatus answers until then.
 void GcConnForget(uint32_t key, uint32_t reason = GC_UNREACHABLE);
 
+// The file servers' port led to somebody else, or the usual one did: the next connection begins with the other one.
+void GcConnChangePort();
+
 // The last address at which the authentication server answered, for half a day; else zeros.
 const ExeAddress& GcConnLoadLastAddress();
 void GcConnSaveLastAddress(const ExeAddress& address);

@@ -243,7 +243,50 @@ TEST_F(NetRun, ConnectsWhereOneOfSeveralAddressesAnswers)
     setenv("KY_HOSTS", "/dev/null", 1);
 }
 
-TEST_F(Auth, RemembersWhereItLastConnected)
+// A web server, say: file servers on its port say nothing about it.
+TEST_F(NetRun, LogsInOnTheUsualPortWhereSomebodyElseAnswersOnThatOfTheFileServers)
+{
+    s_results.clear();
+    std::ofstream(m_root / "servers.ini", std::ios::app) << "\n[Servers]\nDomain=game\nTopLevel=test\n";
+    SettingUseFile(u"C:\\servers.ini");
+    m_root.Write("hosts", "127.0.0.89 Auth1.game.test\n");
+    setenv("KY_HOSTS", (m_root / "hosts").c_str(), 1);
+    Server server(m_keys, MSG_PROTOCOL_AUTH, 89, 6112);
+    Peer other(0, 89);
+    const auto request = [&](uint32_t name)
+    {
+        Do(
+            [&]
+            {
+                GcAuthEnsure();
+                GcRequestAdd(std::make_unique<Ask>(name));
+            });
+    };
+    const auto lastPort = [] { return ExeAddrGetPort(GcConnLoadLastAddress()); };
+
+    Do([&] { GcConnInit(other.Port()); });
+    request(1);
+    Peer::Close(other.Accept());
+    EXPECT_TRUE(Wait([] { return s_results.contains(1); }));
+    request(2);
+    uint16_t port = 0;
+    EXPECT_TRUE(Wait([&] { return (port = lastPort()) != 0; }));
+    ASSERT_EQ(port, 6112);
+    server.Greet({});
+    server.Send(In::AuthLogin{});
+    EXPECT_TRUE(Wait(GcAuthIsLoggedIn));
+    server.Close();
+    EXPECT_TRUE(Wait([] { return s_results.contains(2); }));
+
+    // In the next run the file servers have the same port.
+    Do([&] { GcConnInit(other.Port()); });
+    request(3);
+    server.Greet({});
+    setenv("KY_HOSTS", "/dev/null", 1);
+}
+
+// Whoever lets nobody in may be sick, and others of its name may not.
+TEST_F(Auth, RemembersWhoHasLetThePlayerIn)
 {
     const auto lastPort = [&]
     {
@@ -251,26 +294,33 @@ TEST_F(Auth, RemembersWhereItLastConnected)
         Do([&] { port = ExeAddrGetPort(GcConnLoadLastAddress()); });
         return port;
     };
-    Request(1);
-    Open();
+    uint32_t name = 0;
+    const auto connect = [&](const std::function<void()>& serve)
+    {
+        Request(++name);
+        serve();
+        server.Close();
+        EXPECT_TRUE(Wait([&] { return s_results.contains(name); }));
+    };
+    const auto letIn = [&]
+    {
+        Open();
+        EXPECT_EQ(lastPort(), server.Port());
+        server.Send(In::AuthLogin{});
+        EXPECT_TRUE(Wait(GcAuthIsLoggedIn));
+    };
+    connect(letIn);
     EXPECT_EQ(lastPort(), server.Port());
-
-    server.Close();
-    EXPECT_TRUE(Wait([] { return s_results.contains(1); }));
-    Request(2);
-    server.Accept();
-    server.Close();     // before its hello
-    EXPECT_TRUE(Wait([] { return s_results.contains(2); }));
+    connect([&] { server.Accept(); });
     EXPECT_EQ(lastPort(), 0);
+    connect(letIn);
+    connect([&] { Open(); });
+    EXPECT_EQ(lastPort(), 0) << "it has said hello";
 
-    Request(3);
-    Open();
-    EXPECT_EQ(lastPort(), server.Port());
+    connect(letIn);
     server.StopListening();
-    server.Close();
-    EXPECT_TRUE(Wait([] { return s_results.contains(3); }));
-    Request(4);
-    EXPECT_TRUE(Ended(4, GC_UNREACHABLE));
+    Request(++name);
+    EXPECT_TRUE(Ended(name, GC_UNREACHABLE));
     EXPECT_EQ(lastPort(), 0);
 }
 

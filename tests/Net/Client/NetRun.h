@@ -70,7 +70,11 @@ private:
 class Server
 {
 public:
-    Server(const ServerKeys& keys, uint32_t protocol) : m_keys(keys), m_protocol(protocol) {}
+    // At 127.0.0.HOST, and any port.
+    Server(const ServerKeys& keys, uint32_t protocol, uint32_t host = 1, uint16_t port = 0)
+        : m_keys(keys), m_protocol(protocol), m_peer(0, host, port)
+    {
+    }
     ~Server() { Close(); }
 
     uint16_t Port() const { return m_peer.Port(); }
