@@ -135,6 +135,8 @@ void WaitForFiles(Outcome& outcome, uint32_t patience)
         DnUpdate();
         state = DnGetProgressInfo().state;
         outcome.isOutdated = state == DnState::OUTDATED;
+        if (state == DnState::LOADING)
+            DnSetMode(DnMode::MAP);
     }
     DnTrackEnd();
 }

@@ -151,6 +151,25 @@ TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
     }
 }
 
+// Each map would else take as long.
+TEST(Starts, GoOnWithAnotherServerOnceOneHasKeptThePlayerWaiting)
+{
+    UseSettings();
+    for (const uint32_t from : {0, 3})     // before the log-in, or after it
+    {
+        const TestRoot root;
+        g_lasting = {};
+        Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, SLOW, from}}}}};
+        const Outcome first = Start(scenario);
+        EXPECT_GE(from ? first.secondsMore : first.seconds, 12);
+        EXPECT_LT(from ? first.seconds : first.secondsMore, 3);
+        scenario.state = 1;
+        const Outcome next = Start(scenario);
+        EXPECT_LT(next.seconds, 3);
+        EXPECT_LT(next.secondsMore, 3);
+    }
+}
+
 TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
 {
     UseSettings();

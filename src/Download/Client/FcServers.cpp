@@ -165,6 +165,12 @@ FcServer* FcServers::Best(TimeMs now) const
     return best;
 }
 
+bool FcServers::HasFaultless(const FcServer& besides) const
+{
+    return std::ranges::any_of(m_servers, [&](const auto& other)
+                               { return other.get() != &besides && other->failures == 0; });
+}
+
 bool FcServers::PutLast(FcServer& server) const
 {
     bool hasOther = false;

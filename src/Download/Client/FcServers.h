@@ -86,6 +86,9 @@ public:
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
+    // Whether there is another one that hasn't failed.
+    bool HasFaultless(const FcServer& besides) const;
+
     // Lets the server come after all others from now on. False when there are none.
     bool PutLast(FcServer& server) const;
 

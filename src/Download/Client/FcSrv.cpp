@@ -738,6 +738,10 @@ void FcSrvSetWindow(uint32_t set)
     const std::lock_guard guard(g_fcLock);
     if (!ED_CHECK(set < FC_WINDOWS))
         return;
+    // The player goes on. Else each map would take as long, although others may be quicker.
+    if (s_state.selected && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow() &&
+        s_state.servers.HasFaultless(*s_state.selected))
+        Drop(*s_state.selected);
     s_state.window = static_cast<FcWindow>(set);
     if (s_state.selected)
         FcSrvSendWindow(*s_state.selected);
