@@ -4,6 +4,7 @@
 #include "Base/rtl/ByteReader.h"
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
+#include "Download/Client/DnBloat.h"
 #include "Download/Client/FcPace.h"
 #include "Download/Client/FcProtocol.h"
 #include "Support/TestKey.h"
@@ -20,6 +21,7 @@
 namespace
 {
 constexpr uint32_t FIRST_TABLE = 0x20000001, NEW_VERSION = 0x10000000;
+constexpr uint32_t PLACE_IDS = 100, PLACE_FILES = 6;
 
 Bytes SomeContent(uint32_t seed, size_t size)
 {
@@ -30,22 +32,36 @@ Bytes SomeContent(uint32_t seed, size_t size)
     return bytes;
 }
 
+Step StepOf(FileId base)
+{
+    if (base < FIRST_OF_PLACES)
+        return CONTENT;
+    const uint32_t number = IdNumber(base) - IdNumber(FIRST_OF_PLACES);
+    return number / PLACE_IDS == WINDOWS ? WINDOW_FILE : number % PLACE_IDS ? MAP_FILE : MAP_ITSELF;
+}
+
 Bytes Sign(const FcFile& file, const Bytes& bytes)
 {
     return TestSign(file.base, file.version, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-// Some that the start needs, and some that the game asks for after it. A few change from one state to the next.
+// Some that the start needs, some that the game asks for after it, and those of places. Two of three change at some time.
 std::vector<FcFile> FilesIn(uint32_t state)
 {
     std::vector<FcFile> files;
-    for (const uint32_t list : {MANIFEST_START, MANIFEST_GAME})
-        for (uint32_t i = 0; i < 3; ++i)
+    const auto add = [&](std::span<const FileId> bases)
+    {
+        for (const FileId base : bases)
         {
-            const FileId base = ConstManifestGet(list)[i];
-            const bool hasChanged = i != 0 && state >= i;
-            files.push_back({hasChanged ? FileId{IdNumber(base) + state * NEW_VERSION} : base, base});
+            const uint32_t changes = IdNumber(base) % STATES;
+            files.push_back({changes && state >= changes ? FileId{IdNumber(base) + state * NEW_VERSION} : base, base});
         }
+    };
+    for (const uint32_t list : {MANIFEST_START, MANIFEST_GAME})
+        add(ConstManifestGet(list).first(3));
+    for (uint32_t place = 0; place <= WINDOWS; ++place)
+        if (place != LATER_MAP || state != 0)
+            add(FilesOf(place));
     return files;
 }
 
@@ -65,7 +81,12 @@ PublishedState Publish(uint32_t state)
         digests.push_back(CptHash256({&bytes, 1}));
     };
     for (const FcFile& file : FilesIn(state))
-        add(file, SomeContent(IdNumber(file.version), 500 + IdNumber(file.base) % 8 * 2000));
+    {
+        Bytes content = SomeContent(IdNumber(file.version), 500 + IdNumber(file.base) % 8 * 2000);
+        if (StepOf(file.base) == MAP_ITSELF)
+            std::ranges::copy(std::to_array<uint8_t>({'f', 'f', 'h', 'd', DN_CHUNKED_MAP}), content.begin());
+        add(file, content);
+    }
     const FcFile program = {FileId{PROGRAMS[state]}, FC_FILE_PROGRAM};
     add(program, Sign(program, SomeContent(PROGRAMS[state], 5000)));
     out.WriteList(digests);
@@ -74,6 +95,14 @@ PublishedState Publish(uint32_t state)
     all[IdNumber(file.version)] = {file, Sign(file, table)};
     return all;
 }
+}
+
+std::vector<FileId> FilesOf(uint32_t place)
+{
+    std::vector<FileId> files;
+    for (uint32_t i = 0; i < PLACE_FILES; ++i)
+        files.push_back(FileId{IdNumber(FIRST_OF_PLACES) + place * PLACE_IDS + i});
+    return files;
 }
 
 const PublishedState& PublishedIn(uint32_t state)
@@ -97,12 +126,15 @@ std::span<const Deed> DeedsAt(Step step)
 {
     static constexpr Deed AT_LOOKUP[] = {SILENT, SLOW, REFUSES, ELSEWHERE, MANY, MOVES};
     static constexpr Deed AT_CONNECT[] = {SILENT, HANGS_UP, SLOW, REFUSES, ONLY_6112, ONLY_80, STALLS};
+    static constexpr Deed AT_CANCEL[] = {SILENT, HANGS_UP, SLOW};
     static constexpr Deed AT_ANNOUNCE[] = {SILENT,  HANGS_UP,     SLOW,           HANGS_UP_AFTER, OLD,
                                            GARBAGE, HIGHER_TABLE, HIGHER_PROGRAM, LOWER_PROGRAM};
     static constexpr Deed AT_FILE[] = {SILENT,  HANGS_UP, SLOW,     HANGS_UP_AFTER, OLD,     HANGS_UP_AMID,
                                        DAMAGED, OTHER,    WRONG_ID, SKIPS,          TRICKLES};
     if (step == LOOKUP)
         return AT_LOOKUP;
+    if (step == CANCEL)
+        return AT_CANCEL;
     if (step == CONNECT)
         return AT_CONNECT;
     if (step == ANNOUNCE)
@@ -112,7 +144,8 @@ std::span<const Deed> DeedsAt(Step step)
 
 namespace
 {
-constexpr const char* STEP_NAMES[] = {"LOOKUP", "CONNECT", "ANNOUNCE", "TABLE", "PROGRAM", "CONTENT"};
+constexpr const char* STEP_NAMES[] = {"LOOKUP",  "CONNECT",    "ANNOUNCE", "TABLE",       "PROGRAM",
+                                      "CONTENT", "MAP_ITSELF", "MAP_FILE", "WINDOW_FILE", "CANCEL"};
 constexpr const char* DEED_NAMES[] = {"HONEST",         "SILENT",         "HANGS_UP",      "SLOW",      "REFUSES",
                                       "ELSEWHERE",      "MANY",           "MOVES",         "ONLY_6112", "ONLY_80",
                                       "STALLS",         "HANGS_UP_AFTER", "OLD",           "GARBAGE",   "HIGHER_TABLE",
@@ -250,7 +283,9 @@ void FileServer::OnData(Line& line, std::span<const uint8_t> bytes)
             for (size_t at = sizeof(FcHeader); at < message.size(); at += sizeof(FcWanted))
                 SendFile(line, peer, ByteReader(std::span<const uint8_t>(message).subspan(at)).U32());
         if (type == FcType::CANCEL && !peer.isLeft)
-            Say(line, peer.sequence, FcType::CANCEL, {0});
+            Cancel(line, peer);
+        if (type == FcType::KEEP_ALIVE && !peer.isLeft)
+            Say(line, peer.sequence, FcType::KEEP_ALIVE_REPLY, {});
     }
 }
 
@@ -270,13 +305,25 @@ void FileServer::Announce(Line& line, Peer& peer)
         line.HangUp();
 }
 
+void FileServer::Cancel(Line& line, Peer& peer)
+{
+    const Deed deed = Choose(CANCEL);
+    if (deed == HANGS_UP)
+        line.HangUp();
+    else if (deed != SILENT)
+        Say(line, peer.sequence, FcType::CANCEL, {0}, deed == SLOW ? 20000 : 0);
+}
+
 void FileServer::SendFile(Line& line, Peer& peer, uint32_t version)
 {
     if (peer.isLeft)
         return;
     const PublishedState& files = PublishedIn(peer.state);
     const auto found = files.find(version);
-    const Deed deed = Choose(version == peer.table ? TABLE : version == peer.program ? PROGRAM : CONTENT);
+    const Deed deed = Choose(version == peer.table     ? TABLE
+                             : version == peer.program ? PROGRAM
+                             : found == files.end()    ? CONTENT
+                                                       : StepOf(found->second.file.base));
     if (deed == SKIPS)
         return;
     peer.isLeft = deed == SILENT || deed == HANGS_UP || deed == HANGS_UP_AMID || deed == HANGS_UP_AFTER ||

@@ -19,6 +19,12 @@ using PublishedState = std::map<uint32_t, Published>;     // by version
 const PublishedState& PublishedIn(uint32_t state);     // made at the first call, with the program key of the settings
 const Published* FindPublished(FileId base, std::span<const uint8_t> content);     // in any state
 
+// Places that the player comes to after the start: maps, and windows, which ask for files as well.
+constexpr uint32_t MAPS = 8, WINDOWS = MAPS;
+constexpr uint32_t LATER_MAP = 3;     // isn't in the first state
+constexpr FileId FIRST_OF_PLACES{1000000};
+std::vector<FileId> FilesOf(uint32_t place);     // the first is the map itself
+
 enum Step : uint8_t
 {
     LOOKUP,     // of its name
@@ -26,8 +32,13 @@ enum Step : uint8_t
     ANNOUNCE,
     TABLE,
     PROGRAM,
-    CONTENT,
-    STEPS
+    CONTENT,     // of the start; of places:
+    MAP_ITSELF,
+    MAP_FILE,
+    WINDOW_FILE,
+    CANCEL,     // what was asked for
+    STEPS,
+    STEPS_OF_START = MAP_ITSELF
 };
 
 enum Deed : uint8_t
@@ -104,12 +115,13 @@ private:
     };
     Deed Choose(Step step);
     void Announce(Line& line, Peer& peer);
+    void Cancel(Line& line, Peer& peer);
     void SendFile(Line& line, Peer& peer, uint32_t version);
 
     const Traits m_traits;
     uint32_t m_state;
     Times& m_times;
-    uint32_t m_place = 0;       // since it has moved
+    uint32_t m_place = 0;                         // since it has moved
     bool m_hangsUp = false, m_stalls = false;     // on the next line
     std::map<Line*, Peer> m_peers;
     std::map<uint32_t, uint32_t> m_sent;

@@ -30,7 +30,7 @@ Lasting& g_lasting =
 namespace
 {
 // Every file must be one that was signed once. The state is the newest one whose files are all there.
-void LookAtFiles(HArchive archive, Outcome& outcome)
+void LookAtFiles(HArchive archive, bool hasPlayed, Outcome& outcome)
 {
     std::vector<StreamListRecord> streams;
     ExeFileListArchive(FileGetBackend(archive), streams);
@@ -38,10 +38,11 @@ void LookAtFiles(HArchive archive, Outcome& outcome)
         if (IdNumber(stream.smallestId) >= FC_FIRST_SERVED_ID && stream.stream == 0)
             outcome.isGenuine &= FindPublished(FileId{IdNumber(stream.smallestId) & 0x7FFFFFFF},
                                                FileContent(stream.smallestId).Bytes()) != nullptr;
-    const auto isThere = [](const auto& one)
+    const auto isThere = [=](const auto& one)
     {
         const FcFile& file = one.second.file;
-        if (file.base == FC_FILE_DEPENDENCIES)     // it may be put away until the next start
+        // The table may be put away until the next start.
+        if (file.base == FC_FILE_DEPENDENCIES || (!hasPlayed && file.base >= FIRST_OF_PLACES))
             return true;
         return file.base == FC_FILE_PROGRAM ? g_lasting.program >= IdNumber(file.version)
                                             : std::ranges::equal(FileContent(file.base).Bytes(), one.second.content);
@@ -105,32 +106,35 @@ bool RunProgram(const Scenario& scenario, PlayProc play)
     outcome.goesOn = DnStart({});
     const uint32_t start = OutsideNow();
     outcome.seconds += start / 1000.0;
+    std::shared_ptr<void> player;
     if (outcome.goesOn)
         outcome.isOutdated = !LogIn(scenario.state - (g_lasting.publishedAt != 0));
     if (outcome.goesOn && !outcome.isOutdated)
-        play(outcome, scenario.patience);
+        player = play(scenario, outcome);
     outcome.secondsMore = (OutsideNow() - start) / 1000.0;
+    DnTrackEnd();
     FcStop();
     g_outside.end = 0;
-    LookAtFiles(archive.get(), outcome);
+    LookAtFiles(archive.get(), play != WaitForFiles, outcome);
+    player.reset();
     archive.reset();
     ExeShutdown();
     for (const auto& server : servers)
         outcome.mostSent = std::max(outcome.mostSent, server->MostSent());
-    outcome.hasEnded = checks.Take() == 0;
+    outcome.hasEnded = checks.Last().empty();
     if (!outcome.hasEnded)
         std::cerr << "A check failed: " << checks.Last() << '\n';
     return takesOver;
 }
 }
 
-void WaitForFiles(Outcome& outcome, uint32_t patience)
+std::shared_ptr<void> WaitForFiles(const Scenario& scenario, Outcome& outcome)
 {
     DnSetMode(DnMode::PREGAME);
     DnTrackBegin(false, false);
     const uint32_t start = OutsideNow();
     for (DnState state = DnState::CONNECTING;
-         state != DnState::LOADING && !outcome.isOutdated && OutsideNow() - start < patience; ExeSleep(30))
+         state != DnState::LOADING && !outcome.isOutdated && OutsideNow() - start < scenario.patience; ExeSleep(30))
     {
         DnUpdate();
         state = DnGetProgressInfo().state;
@@ -138,7 +142,7 @@ void WaitForFiles(Outcome& outcome, uint32_t patience)
         if (state == DnState::LOADING)
             DnSetMode(DnMode::MAP);
     }
-    DnTrackEnd();
+    return nullptr;
 }
 
 Outcome Start(const Scenario& scenario, PlayProc play)
@@ -171,12 +175,17 @@ std::ostream& operator<<(std::ostream& out, const Scenario& scenario)
     out << '{' << scenario.before << ", " << scenario.state << ", " << scenario.publishedAt << ", {";
     for (size_t i = 0; i < scenario.servers.size(); ++i)
         out << (i ? ", " : "") << Describe(scenario.servers[i]);
-    return out << "}}";
+    out << '}';
+    if (scenario.patience != ~0u)
+        out << ", " << scenario.patience;
+    if (!scenario.deeds.empty())
+        out << ", .deeds = \"" << scenario.deeds << '"';
+    return out << '}';
 }
 
 namespace
 {
-Scenario MakeScenario(uint32_t seed)
+Scenario MakeScenario(uint32_t seed, std::string_view deeds)
 {
     std::mt19937 random(seed);
     const auto below = [&](size_t end) { return static_cast<uint32_t>(random() % end); };
@@ -202,17 +211,27 @@ Scenario MakeScenario(uint32_t seed)
         else
             for (uint32_t faults = 1 + below(3); faults-- > 0;)
             {
-                const auto step = static_cast<Step>(below(STEPS));
+                const auto step =
+                    static_cast<Step>(deeds.empty() ? below(STEPS_OF_START) : CONNECT + below(STEPS - CONNECT));
                 one.faults.push_back(
                     {step, oneOf(DeedsAt(step)), below(4) ? 0 : below(4), below(3) ? ALWAYS : 1 + below(4)});
             }
         scenario.servers.push_back(one);
     }
-    // The network that the player is on.
+    // The network that the player is on. Some cost each start more time than players below have.
     constexpr Fault NETWORKS[] = {{CONNECT, ONLY_80}, {CONNECT, ONLY_6112}, {LOOKUP, ELSEWHERE, 0, 1}, {LOOKUP, SLOW}};
-    if (!below(3))
+    if (deeds.empty() && !below(3))
         for (const Fault network = oneOf(NETWORKS); Traits & server : scenario.servers)
             server.faults.insert(server.faults.begin(), network);
+    if (!deeds.empty())
+    {
+        for (uint32_t count = below(8); count-- > 0;)
+            scenario.deeds += oneOf(deeds);
+        if (scenario.before < static_cast<int>(scenario.state) && !below(4))
+            scenario.publishedAt = 1000 * below(120);
+        if (!below(3))
+            scenario.patience = 1000 * (15 + below(60));
+    }
     return scenario;
 }
 
@@ -244,7 +263,10 @@ Scenario Reduce(Scenario scenario, const std::string& fault, const PlayedProc& p
             if (!attempt(leaveOut) && i != 0)
                 attempt(makeConstant);
         }
+    for (size_t i = scenario.deeds.size(); i-- > 0;)
+        attempt([&](Scenario& one) { one.deeds.erase(i, 1); });
     attempt([](Scenario& one) { one.publishedAt = 0; });
+    attempt([](Scenario& one) { one.patience = ~0u; });
     attempt([](Scenario& one) { one.before = -1; });
     return scenario;
 }
@@ -256,12 +278,12 @@ void Trace(uint32_t, const char16_t* text)
 }
 }
 
-void TryScenarios(uint32_t part, const PlayedProc& play)
+void TryScenarios(uint32_t part, const PlayedProc& play, std::string_view deeds)
 {
     if (const char* const seed = std::getenv("KY_START"))
     {
         LogAddSink(Trace);
-        const Scenario scenario = MakeScenario(static_cast<uint32_t>(std::atoi(seed)));
+        const Scenario scenario = MakeScenario(static_cast<uint32_t>(std::atoi(seed)), deeds);
         EXPECT_EQ(play(scenario), "") << scenario;
         return LogRemoveSink(Trace);
     }
@@ -269,7 +291,7 @@ void TryScenarios(uint32_t part, const PlayedProc& play)
     const uint32_t count = given ? static_cast<uint32_t>(std::atoi(given)) : 50;
     for (uint32_t seed = part * count; seed < (part + 1) * count; ++seed)
     {
-        const Scenario scenario = MakeScenario(seed);
+        const Scenario scenario = MakeScenario(seed, deeds);
         if (const std::string fault = play(scenario); !fault.empty())
             ADD_FAILURE() << "seed " << seed << ": " << fault << ", as in " << Reduce(scenario, fault, play);
     }

@@ -4,6 +4,7 @@
 #include "Starts/FileServer.h"
 
 #include <functional>
+#include <memory>
 #include <ostream>
 #include <string>
 
@@ -14,6 +15,7 @@ struct Scenario
     uint32_t publishedAt = 0;        // so many ms after the start; until then it's the state before
     std::vector<Traits> servers;     // the first one is honest, but its line may break
     uint32_t patience = ~0u;         // so many ms after the start or the log-in began, the player ends the game
+    std::string deeds = {};          // of the player after the log-in, where it matters
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario);
 
@@ -26,6 +28,8 @@ struct Outcome
     int state = -1;              // that it has
     double seconds = 0;          // until the log-in may begin
     double secondsMore = 0;      // until all has come that the game asks for then
+    bool hasPlayed = false;      // all that was to be done then
+    double waited = 0;           // for maps
     uint32_t mostSent = 0;       // by one server, of the same file
 };
 
@@ -39,9 +43,11 @@ struct Lasting
 };
 extern Lasting& g_lasting;
 
-// As a player sees it: programs hand over to each other. The last one does this, until its player has enough.
-using PlayProc = void (*)(Outcome& outcome, uint32_t patience);
-void WaitForFiles(Outcome& outcome, uint32_t patience);     // that the game asks for after the log-in
+// What the player does after the log-in. What it answers ends after the file client.
+using PlayProc = std::shared_ptr<void> (*)(const Scenario& scenario, Outcome& outcome);
+std::shared_ptr<void> WaitForFiles(const Scenario& scenario, Outcome& outcome);     // that the game asks for then
+
+// As a player sees it: programs hand over to each other, and he plays with the last one.
 Outcome Start(const Scenario& scenario, PlayProc play = WaitForFiles);
 
 void UseSettings();     // before the first start: they name a program key
@@ -50,5 +56,5 @@ void UseSettings();     // before the first start: they name a program key
 using PlayedProc = std::function<std::string(const Scenario& scenario)>;
 
 // A test of many. KY_SEEDS=NUMBER tries so many in place of a few, and KY_START=NUMBER tells what happens in the one with that
-// seed. Of one that fails, it shows the same fault with as little as possible.
-void TryScenarios(uint32_t part, const PlayedProc& play);
+// seed. Of one that fails, it shows the same fault with as little as possible. Players do some of these deeds, if any.
+void TryScenarios(uint32_t part, const PlayedProc& play, std::string_view deeds = {});

@@ -1,0 +1,240 @@
+// What comes after the start, among the same file servers: the player goes from map to map, opens windows, and gives up loading
+// screens. He must get onto each map, and have all files in the end.
+#include "Base/rtl/ByteReader.h"
+#include "Client/ClientRun.h"
+#include "Client/Mission/MsCliInt.h"
+#include "Download/Client/DnBloat.h"
+#include "Download/Dn/DnApi.h"
+#include "Events/MissionEvents.h"
+#include "Messages/ManifestKind.h"
+#include "Starts/Scenario.h"
+#include "Support/TestRoot.h"
+#include "Text/Const/ConstManifest.h"
+
+namespace
+{
+// In place of the game server and of the screens; what is between them is the client's own.
+class Player : public ClientRun
+{
+public:
+    Player(const Scenario& scenario, Outcome& outcome) : m_scenario(scenario), m_outcome(outcome)
+    {
+        static const DnExpander s_map(
+            DN_CHUNKED_MAP, [](FileId, std::span<const uint8_t>, Array<uint8_t>&, DnExpandState*) { return true; });
+        Heard::Answer<MapWanted>(
+            [](MapWanted& event)
+            {
+                DnSetMode(DnMode::MAP);
+                event.isLoaded = FindPublished(event.join->mapFile, FileContent(event.join->mapFile).Bytes());
+            });
+        Choose(DnMode::PREGAME);
+    }
+
+    // False when he has to start the game anew, or does so by himself.
+    bool Do(char deed)
+    {
+        switch (deed)
+        {
+        case 'w':     // windows open
+            for (const FileId file : FilesOf(WINDOWS))
+                DnRequestFiles({&file, 1}, DN_HIGH);
+            return true;
+        case 's':     // a scene
+            DnSetSuspended(true);
+            Wait(20000);
+            DnSetSuspended(false);
+            return true;
+        case 'c':     // a new character
+            DnReleaseRequests();
+            Choose(DnMode::CREATION);
+            return true;
+        case 'p':
+            Wait(60000);
+            return true;
+        case 'l':     // until lines are lost that nobody uses
+            Wait(400000);
+            return true;
+        case 'n':     // the server has another map fetched ahead
+            WantFiles(MANIFEST_FOR_LATER, m_next);
+            return true;
+        case 'e':     // Escape, when the loading screen lasts
+            Travel(m_next++ % MAPS, 20000);
+            return true;
+        default:
+            return Travel(static_cast<uint32_t>(deed - '0'), m_scenario.patience);
+        }
+    }
+
+    void WaitForAll()
+    {
+        constexpr uint32_t MOST_MS = 600000;
+        for (const uint32_t start = OutsideNow(); Frame() != DnState::LOADING && OutsideNow() - start < MOST_MS;)
+            ;
+    }
+
+private:
+    void TestBody() override {}
+
+    // Whoever shows progress also tells those who wait.
+    DnState Frame()
+    {
+        ExeSleep(30);
+        DnUpdate();
+        return DnGetProgressInfo().state;
+    }
+    void Wait(uint32_t ms)
+    {
+        for (const uint32_t start = OutsideNow(); OutsideNow() - start < ms;)
+            Frame();
+    }
+
+    void Choose(DnMode mode)
+    {
+        DnTrackBegin(false, false);
+        DnSetMode(mode);
+        Wait(3000);
+    }
+
+    void WantFiles(uint32_t kind, uint32_t place)
+    {
+        std::vector<FileId> files(ConstManifestGet(MANIFEST_GAME).begin(), ConstManifestGet(MANIFEST_GAME).begin() + 3);
+        std::ranges::copy(FilesOf(place), std::back_inserter(files));
+        Bytes bytes;
+        ByteWriter out(bytes);
+        out.U16(static_cast<uint16_t>(files.size()));
+        out.U32(IdNumber(files[0]));
+        for (size_t i = 1; i < files.size(); ++i)
+        {
+            out.U8(0xFF);
+            out.U32(IdNumber(files[i]) - IdNumber(files[i - 1]));
+        }
+        In::ManifestPiece piece{};
+        piece.bytes.Assign(bytes);
+        Receive(In::ManifestBuffer{.buffer = MS_MANIFEST_FILES});
+        Receive(piece);
+        Receive(In::ManifestRequest{.kind = kind, .map = MapId{place + 1}, .value = 1});
+    }
+
+    // Where he doesn't get to, he is back among his characters.
+    bool Travel(uint32_t place, uint32_t patience)
+    {
+        if (place == LATER_MAP && m_scenario.state == (g_lasting.publishedAt != 0))
+            return true;
+        MsFilesEndPhase();
+        MsCliReset();
+        ForgetSent();
+        DnReleaseRequests();
+        DnTrackBegin(true, true);
+        DnSetMode(DnMode::LOADING);
+        Wait(100);
+        Enter(place % 2, PlayerId(1), MapId{place + 1});
+        WantFiles(MANIFEST_FOR_ENTERING, place);
+        const uint32_t start = OutsideNow();
+        while (!IsNext<Out::MapFilesDone>() && OutsideNow() - start < patience && Frame() != DnState::OUTDATED)
+            ;
+        m_outcome.waited += (OutsideNow() - start) / 1000.0;
+        if (IsNext<Out::MapFilesDone>())
+        {
+            ForgetSent();
+            Receive(In::MapJoin{.instance = {.player = PlayerId(1), .map = MapId{place + 1}, .kind = place % 2},
+                                .mapFile = FilesOf(place)[0]});
+            if (!IsNext<Out::MapFailed>())
+            {
+                DnTrackBegin(false, false);
+                Wait(5000);
+                return true;
+            }
+        }
+        else if (patience == m_scenario.patience && place % 2)
+            return false;     // the game ends in front of the loading screen
+        else if (DnIsBusy())
+            DnForget({});
+        MsFilesEndPhase();
+        Choose(DnMode::PREGAME);
+        return false;
+    }
+
+    const Scenario& m_scenario;
+    Outcome& m_outcome;
+    uint32_t m_next = 0;     // map
+};
+
+std::shared_ptr<void> PlayAll(const Scenario& scenario, Outcome& outcome)
+{
+    const auto player = std::make_shared<Player>(scenario, outcome);
+    outcome.hasPlayed = std::ranges::all_of(scenario.deeds, [&](char deed) { return player->Do(deed); });
+    if (outcome.hasPlayed)
+        player->WaitForAll();
+    outcome.hasPlayed &= !DnIsOutdated();     // else the next map would tell him so
+    return player;
+}
+
+std::string Judge(const Outcome& outcome, int leastState)
+{
+    return !outcome.hasEnded                                 ? "never ends, or crashes"
+           : !outcome.isGenuine                              ? "leaves forged files"
+           : outcome.hasPlayed && outcome.state < leastState ? "lacks files in the end"
+                                                             : "";
+}
+
+// Each start brings him to more maps, and the last one to all of them. A server that isn't of use may cost him time once.
+std::string Play(const Scenario& scenario)
+{
+    constexpr uint32_t MOST_STARTS = 12;
+    constexpr double MOST_SECONDS = 10, MOST_FOR_SERVER = 200;
+    UseSettings();
+    const TestRoot root;
+    g_lasting = {};
+    const int before = std::max(scenario.before, 0);
+    if (scenario.before >= 0)
+        Start({.state = static_cast<uint32_t>(before),
+               .servers = {{scenario.servers[0].name, scenario.servers[0].latency}}});
+    g_lasting.publishedAt = scenario.publishedAt;
+    std::vector<std::string> tours = {"w0", "w12", "34", "56", "w01234567"};
+    Scenario now = scenario;
+    double waited = 0;
+    for (uint32_t starts = 0; starts < MOST_STARTS; ++starts)
+    {
+        now.deeds = (starts ? "" : scenario.deeds) + tours.front();
+        const Outcome outcome = Start(now, PlayAll);
+        waited += outcome.waited;
+        if (const std::string fault = Judge(outcome, tours.size() == 1 ? before : -1); !fault.empty())
+            return "playing " + fault;
+        if (waited > MOST_SECONDS + MOST_FOR_SERVER * static_cast<double>(scenario.servers.size() - 1))
+            return "playing takes " + std::to_string(waited) + " s in front of loading screens";
+        if (!outcome.hasPlayed)
+            continue;
+        if (tours.size() == 1)
+            return "";
+        tours.erase(tours.begin());
+        g_lasting.publishedAt = 0;
+    }
+    return "playing never gets onto each map";
+}
+
+class AnyPlay : public testing::TestWithParam<uint32_t>
+{
+};
+}
+
+TEST_P(AnyPlay, GetsOntoEachMap)
+{
+    TryScenarios(GetParam(), Play, "0123wsepcnl");
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, AnyPlay, testing::Range(0u, 4u));
+
+TEST(Play, GetsPastRareMixtures)
+{
+    const struct
+    {
+        const char* what;
+        Scenario scenario;
+    } cases[] = {
+        {"one holds back maps, and the player presses Escape and starts the game anew each time",
+         {-1, 1, 0, {{1, 400}, {11, 1, {{MAP_FILE, SKIPS}}}}, 27000}},
+        {"one is slow to send maps, but not for long enough to be left in any one start",
+         {-1, 1, 0, {{3, 250}, {10, 60, {{MAP_ITSELF, TRICKLES}}}}}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Play(c.scenario), "") << c.what;
+}
