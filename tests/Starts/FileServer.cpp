@@ -207,15 +207,27 @@ uint32_t FileServer::MostSent() const
     return most;
 }
 
-Deed FileServer::Choose(Step step)
+Deed FileServer::DeedAt(Step step, uint32_t time) const
 {
-    const uint32_t time = m_times[step]++;
     const auto isDue = [&](const Fault& fault)
     { return fault.step == step && time >= fault.from && time - fault.from < fault.times; };
     const auto fault = std::ranges::find_if(m_traits.faults, isDue);
-    const Deed deed = fault == m_traits.faults.end() ? HONEST : fault->deed;
+    return fault == m_traits.faults.end() ? HONEST : fault->deed;
+}
+
+Deed FileServer::Choose(Step step)
+{
+    const Deed deed = DeedAt(step, m_times[step]++);
     LogPrint(LOG_INFO, "File%u: %s, %s", name + 1, STEP_NAMES[step], DEED_NAMES[deed]);
     return deed;
+}
+
+uint32_t FileServer::Place() const
+{
+    uint32_t place = 0;
+    for (uint32_t time = 0; time < m_times[LOOKUP]; ++time)
+        place += DeedAt(LOOKUP, time) == MOVES;
+    return place;
 }
 
 OutsideServer::Places FileServer::OnLookup()
@@ -226,17 +238,15 @@ OutsideServer::Places FileServer::OnLookup()
     case SILENT:
         return {.count = 0, .delay = 20000};
     case SLOW:
-        return {m_place, 1, 8000};
+        return {Place(), 1, 8000};
     case REFUSES:
         return {.count = 0, .delay = USUAL_MS};
     case ELSEWHERE:
         return {0, 1, USUAL_MS, true};
     case MANY:
-        return {m_place, 3, USUAL_MS};
-    case MOVES:
-        return {++m_place, 1, USUAL_MS};
+        return {Place(), 3, USUAL_MS};
     default:
-        return {m_place, 1, USUAL_MS};
+        return {Place(), 1, USUAL_MS};
     }
 }
 
@@ -245,7 +255,7 @@ OutsideServer::Answer FileServer::OnConnect(uint32_t place, uint16_t port)
     const Deed deed = Choose(CONNECT);
     m_hangsUp = deed == HANGS_UP;
     m_stalls = deed == STALLS;
-    if (deed == SILENT || place < m_place || (deed == ONLY_80 && port != 80) || (deed == ONLY_6112 && port != 6112))
+    if (deed == SILENT || place < Place() || (deed == ONLY_80 && port != 80) || (deed == ONLY_6112 && port != 6112))
         return {false, 21000};
     return {deed != REFUSES, deed == SLOW ? 4000 : 2 * latency};
 }

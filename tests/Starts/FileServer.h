@@ -113,7 +113,9 @@ private:
         uint8_t sequence = 0;
         uint32_t state = 0, table = 0, program = 0;     // that it was told
     };
+    Deed DeedAt(Step step, uint32_t time) const;
     Deed Choose(Step step);
+    uint32_t Place() const;     // changes as often as it has moved
     void Announce(Line& line, Peer& peer);
     void Cancel(Line& line, Peer& peer);
     void SendFile(Line& line, Peer& peer, uint32_t version);
@@ -121,7 +123,6 @@ private:
     const Traits m_traits;
     uint32_t m_state;
     Times& m_times;
-    uint32_t m_place = 0;                         // since it has moved
     bool m_hangsUp = false, m_stalls = false;     // on the next line
     std::map<Line*, Peer> m_peers;
     std::map<uint32_t, uint32_t> m_sent;

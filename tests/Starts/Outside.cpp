@@ -23,8 +23,6 @@ Outside g_outside;
 
 namespace
 {
-constexpr TimeMs BEGIN = 0x7FFFF000;     // the clock changes its sign soon
-
 uint32_t s_now = 0;
 uint64_t s_order = 0;
 std::map<std::pair<uint32_t, uint64_t>, std::function<void()>> s_deeds;     // by time and order
@@ -126,7 +124,7 @@ STANDS_FOR("_Z15ExeTimerDestroyP11ExeTimerRecj", void, SimTimerDestroy, ExeTimer
 
 STANDS_FOR("_Z12ExeTimeGetMsv", TimeMs, SimGetMs, )
 {
-    return BEGIN + s_now;
+    return g_outside.clock + s_now;
 }
 
 void RealSleep(uint32_t ms) asm("__real__Z8ExeSleepj");
@@ -204,6 +202,7 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
     Bytes initial, left;
     uint32_t sendsFrom = 0;     // what the server has said before is on its way until then
     uint32_t lastUsed = s_now;
+    uint32_t id = 0;
     bool isConnecting = true, isStalled = false, isShut = false, isClosed = false, isHeard = false;
 
     W9xSocketRec* Record() { return reinterpret_cast<W9xSocketRec*>(this); }
@@ -302,7 +301,8 @@ STANDS_FOR("_Z13SocketConnectPjRK10ExeAddressPFbP12W9xSocketRec12SocketNoticeP10
            uint32_t size, uint32_t, uint32_t)
 {
     const auto socket = std::make_shared<Socket>();
-    *id = 1;
+    static uint32_t s_lastId = 0;
+    *id = socket->id = ++s_lastId;
     socket->server = g_outside.servers.at((address.ip >> 24) - 1);
     socket->notify = notify;
     socket->parameter = parameter;
@@ -315,10 +315,10 @@ STANDS_FOR("_Z13SocketConnectPjRK10ExeAddressPFbP12W9xSocketRec12SocketNoticeP10
 }
 
 STANDS_FOR("_Z19SocketCancelConnectPFbP12W9xSocketRec12SocketNoticeP10SocketInfoPmEj", void, SimCancel,
-           SocketNotifyProc, uint32_t)
+           SocketNotifyProc, uint32_t id)
 {
     for (const auto& socket : s_sockets)
-        if (socket->isConnecting)
+        if (socket->isConnecting && (id == 0 || socket->id == id))
             OutsideAfter(0, [socket] { socket->Fail(); });
 }
 

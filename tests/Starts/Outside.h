@@ -54,6 +54,7 @@ public:
 
 struct Outside
 {
+    uint32_t clock = 0;     // that the client sees when it begins
     std::vector<OutsideServer*> servers;
     std::function<bool(std::span<const uint8_t> program)> startProgram;
     uint32_t patience = ~0u;     // of a player who waits for the log-in, until he closes the splash

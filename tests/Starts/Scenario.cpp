@@ -85,6 +85,7 @@ bool RunProgram(const Scenario& scenario, PlayProc play)
                          for (const auto& server : servers)
                              server->Publish();
                      });
+    g_outside.clock = 0x7FFFF000 - 1009 * g_lasting.starts++;     // it changes its sign soon
     g_outside.end = LONGEST_MS;
     g_outside.patience = scenario.patience;
     g_outside.onEnd = [] { _exit(0); };
@@ -232,6 +233,8 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
         if (!below(3))
             scenario.patience = 1000 * (15 + below(60));
     }
+    else if (!below(3))
+        scenario.patience = 40000;
     return scenario;
 }
 

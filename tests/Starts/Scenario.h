@@ -38,6 +38,7 @@ struct Lasting
 {
     uint32_t program = PROGRAMS[0];
     uint32_t publishedAt = 0;
+    uint32_t starts = 0;
     FileServer::Times times[8] = {};
     Outcome outcome;
 };

@@ -27,12 +27,15 @@ std::string Judge(const Outcome& outcome, double mostSeconds, int leastState)
                                                : "";
 }
 
-// Who is told that the game is old, or can't connect, starts it anew.
+// Who is told that the game is old, or can't connect, starts it anew, and so does who has no patience.
 Outcome StartUntilIn(const Scenario& scenario)
 {
-    Outcome outcome = Start(scenario);
-    for (size_t others = scenario.servers.size(); (outcome.isOutdated || !outcome.goesOn) && others-- > 0;)
+    Outcome outcome;
+    for (uint32_t starts = 0; starts < 10 && (!outcome.goesOn || outcome.isOutdated); ++starts)
+    {
         outcome = Start(scenario);
+        outcome.goesOn &= outcome.secondsMore * 1000 < scenario.patience;
+    }
     return outcome;
 }
 
@@ -114,6 +117,13 @@ TEST(Starts, GetPastRareMixtures)
         {"the sound one is slower, and the other one has another address each time",
          {-1, 2, 0, {{5, 60}, {8, 5, {{LOOKUP, MOVES}, {TABLE, SKIPS}}}}},
          {}},
+        {"the network lets only port 80 through, and the player waits for 20 seconds at most",
+         {-1,
+          1,
+          0,
+          {{3, 250, {{CONNECT, ONLY_80}}}, {0, 60, {{CONNECT, ONLY_80}}}, {4, 5, {{CONNECT, ONLY_80}}}},
+          20000},
+         {}},
         {"seven have a damaged table",
          {-1,
           2,
@@ -170,12 +180,23 @@ TEST(Starts, GoOnWithAnotherServerOnceOneHasKeptThePlayerWaiting)
     }
 }
 
+TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)
+{
+    UseSettings();
+    const TestRoot root;
+    g_lasting = {};
+    const Scenario scenario = {
+        .servers = {{0, 60, {{LOOKUP, MOVES}}}, {1, 50, {{LOOKUP, MOVES}, {CONTENT, HANGS_UP, 0, 1}}}}};
+    Start(scenario);
+    EXPECT_LT(Start(scenario).seconds, 2);
+}
+
 TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
 {
     UseSettings();
     const TestRoot root;
     g_lasting = {};
-    Start({.servers = {{0, 20, {{CONNECT, REFUSES}}}, {1, 250}}});
+    Start({.servers = {{0, 20, {{ANNOUNCE, HANGS_UP}}}, {1, 250}}});
     const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{ANNOUNCE, SILENT}}}}, .patience = 20000};
     EXPECT_FALSE(Start(scenario).goesOn);
     EXPECT_TRUE(Start(scenario).goesOn);

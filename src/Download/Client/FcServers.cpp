@@ -194,3 +194,9 @@ void FcServers::RemoveIdle(TimeMs now)
                       return true;
                   });
 }
+
+void FcServers::GiveUpRemoved(TimeMs now)
+{
+    for (Removed& server : m_removed)
+        server.since = now - SOUNDER_PATIENCE_MS;
+}

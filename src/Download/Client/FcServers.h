@@ -37,6 +37,7 @@ struct FcServer
     uint32_t group = 0;
     FcServerState state = FcServerState::IDLE;
     bool changesPort = false;     // before it is tried again: it did not announce itself
+    bool isOnOtherPort = false;     // than at first
     uint32_t connectId = 0;
     W9xSocketRec* socket = nullptr;
     uint32_t latency = 0;      // from the connect to the announcement, in ms; or as long as it was awaited
@@ -93,6 +94,9 @@ public:
     bool PutLast(FcServer& server) const;
 
     void RemoveIdle(TimeMs now);
+
+    // All names have been looked up: those to which none has led again aren't waited for.
+    void GiveUpRemoved(TimeMs now);
 
     bool IsEmpty() const { return m_servers.empty(); }
     size_t Count() const { return m_servers.size(); }

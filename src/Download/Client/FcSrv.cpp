@@ -35,7 +35,8 @@ constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
 constexpr uint32_t KEEP_ALIVE_MS = 300000;
-constexpr uint32_t MOST_SILENT_MS = 30000;     // until a server announces itself
+constexpr uint32_t MOST_CONNECTING_MS = 10000;     // some networks let only one of the ports through
+constexpr uint32_t MOST_SILENT_MS = 30000;         // until a server announces itself
 constexpr uint32_t MOST_IDLE_MS = 360000;
 constexpr uint32_t WORTH_A_CHANGE_MS = 50;
 
@@ -319,7 +320,8 @@ bool OnConnectFailed(FcServer& server)
 {
     server.connectId = 0;
     server.state = FcServerState::IDLE;
-    server.failures += !s_state.isStopping;     // then it was given up here
+    // Else it was given up here, or it may still answer on the other port.
+    server.failures += !s_state.isStopping && server.isOnOtherPort;
     server.changesPort = true;
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
@@ -397,7 +399,10 @@ void Connect(FcServer& server)
 {
     server.lastTried = ExeTimeGetMs();
     if (std::exchange(server.changesPort, false))
+    {
         ExeAddrSetPort(ExeAddrGetPort(server.address) == WEB_PORT ? GAME_PORT : WEB_PORT, &server.address);
+        server.isOnOtherPort = !server.isOnOtherPort;
+    }
     server.state = FcServerState::CONNECTING;
     SocketConnect(&server.connectId, server.address, FcSrvSocketNotify, reinterpret_cast<uintptr_t>(&server), &PREAMBLE,
                   sizeof(PREAMBLE), SOCKET_BUFFER, SOCKET_BUFFER);
@@ -540,6 +545,8 @@ int32_t FcSrvTimerProc(uintptr_t)
         for (const auto& server : s_state.servers)
             if (server->state == FcServerState::CONNECTED && now - server->lastTried >= MOST_SILENT_MS)
                 Drop(*server);
+            else if (server->state == FcServerState::CONNECTING && now - server->lastTried >= MOST_CONNECTING_MS)
+                SocketCancelConnect(FcSrvSocketNotify, server->connectId);
     }
     if (toSave)
         Save(*toSave);
@@ -570,11 +577,14 @@ void FcSrvOnLookup(uintptr_t number, const char16_t*, std::span<const ExeAddress
     const std::lock_guard guard(g_fcLock);
     if (!ED_CHECK(number < SERVER_NAMES))
         return;
-    s_state.isLookingUp[number] = false;
-    if (addresses.empty())
-        return;
-    s_state.servers.SetAddresses(static_cast<uint32_t>(number), addresses, ExeTimeGetMs());
-    FcSrvConnectNext(FcServers::GROUP_OF_NAME[number]);
+    const bool wasLookingUp = std::exchange(s_state.isLookingUp[number], false);
+    if (!addresses.empty())
+    {
+        s_state.servers.SetAddresses(static_cast<uint32_t>(number), addresses, ExeTimeGetMs());
+        FcSrvConnectNext(FcServers::GROUP_OF_NAME[number]);
+    }
+    if (wasLookingUp && !IsLookingUp() && !s_state.isStopping)
+        s_state.servers.GiveUpRemoved(ExeTimeGetMs());
 }
 
 bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
