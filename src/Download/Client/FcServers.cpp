@@ -167,8 +167,8 @@ FcServer* FcServers::Best(TimeMs now) const
 
 bool FcServers::HasFaultless(const FcServer& besides) const
 {
-    return std::ranges::any_of(m_servers, [&](const auto& other)
-                               { return other.get() != &besides && other->failures == 0; });
+    return std::ranges::any_of(m_servers,
+                               [&](const auto& other) { return other.get() != &besides && other->failures == 0; });
 }
 
 bool FcServers::PutLast(FcServer& server) const
