@@ -519,10 +519,8 @@ void WatchSelected(FcServer& server, TimeMs now)
     }
 }
 
-void LookForServers(TimeMs now)
+void LookForServers()
 {
-    if (now - s_state.lastRound >= LOOKUP_ROUND_MS)
-        FcSrvLookupRound();
     for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
         FcSrvConnectNext(group);
     FcSrvSelectServer();
@@ -536,10 +534,13 @@ int32_t FcSrvTimerProc(uintptr_t)
         const TimeMs now = ExeTimeGetMs();
         if (s_state.ticksToSave && !--s_state.ticksToSave)
             toSave = s_state.kept;
+        const bool wantsOther = !s_state.selected || s_state.allowance.IsOver();
+        if (wantsOther && now - s_state.lastRound >= LOOKUP_ROUND_MS)
+            FcSrvLookupRound();
         if (s_state.selected)
             WatchSelected(*s_state.selected, now);
         else
-            LookForServers(now);
+            LookForServers();
 
         // One that takes connects but doesn't announce itself would keep its group from trying others.
         for (const auto& server : s_state.servers)
