@@ -68,8 +68,9 @@ public:
     void WaitForAll()
     {
         constexpr uint32_t MOST_MS = 600000;
-        for (const uint32_t start = OutsideNow(); Frame() != DnState::LOADING && OutsideNow() - start < MOST_MS;)
-            ;
+        for (const uint32_t start = OutsideNow(); !DnIsOutdated() && OutsideNow() - start < MOST_MS;)
+            if (Frame() == DnState::LOADING)
+                return;
     }
 
 private:
@@ -147,8 +148,8 @@ private:
         }
         else if (patience == m_scenario.patience && place % 2)
             return false;     // the game ends in front of the loading screen
-        else if (DnIsBusy())
-            DnForget({});
+        else
+            DnStopWaiting();
         MsFilesEndPhase();
         Choose(DnMode::PREGAME);
         return false;
@@ -181,7 +182,7 @@ std::string Judge(const Outcome& outcome, int leastState)
 std::string Play(const Scenario& scenario)
 {
     constexpr uint32_t MOST_STARTS = 12;
-    constexpr double MOST_SECONDS = 10, MOST_FOR_SERVER = 200;
+    constexpr double MOST_SECONDS = 40, MOST_FOR_SERVER = 250;
     UseSettings();
     const TestRoot root;
     g_lasting = {};
@@ -232,6 +233,8 @@ TEST(Play, GetsPastRareMixtures)
     } cases[] = {
         {"one holds back maps, and the player presses Escape and starts the game anew each time",
          {-1, 1, 0, {{1, 400}, {11, 1, {{MAP_FILE, SKIPS}}}}, 27000}},
+        {"the same, and the line to the sound one has broken once",
+         {-1, 1, 0, {{1, 1, {{CONTENT, HANGS_UP, 0, 1}}}, {3, 250, {{MAP_FILE, SKIPS}}}}, 27000}},
         {"one is slow to send maps, but not for long enough to be left in any one start",
          {-1, 1, 0, {{3, 250}, {10, 60, {{MAP_ITSELF, TRICKLES}}}}}},
     };

@@ -66,7 +66,7 @@ bool LogIn(uint32_t state)
 // True when another program takes over.
 bool RunProgram(const Scenario& scenario, PlayProc play)
 {
-    constexpr uint32_t LONGEST_MS = 30 * 60 * 1000;
+    constexpr uint32_t LONGEST_MS = 60 * 60 * 1000;
     CheckRecorder checks;
     __wrap_DN_PROGRAM_VERSION = FileId{g_lasting.program};
     Outcome& outcome = g_lasting.outcome;
@@ -179,8 +179,10 @@ std::ostream& operator<<(std::ostream& out, const Scenario& scenario)
     out << '}';
     if (scenario.patience != ~0u)
         out << ", " << scenario.patience;
+    else if (!scenario.deeds.empty())
+        out << ", ~0u";
     if (!scenario.deeds.empty())
-        out << ", .deeds = \"" << scenario.deeds << '"';
+        out << ", \"" << scenario.deeds << '"';
     return out << '}';
 }
 
@@ -194,6 +196,9 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
     constexpr uint32_t LATENCIES[] = {20, 60, 150, 250, 400, 1, 5}, MOMENTS[] = {10, 50, 200, 700, 3000, 12000};
     constexpr Deed BREAKS[] = {SILENT, HANGS_UP, HANGS_UP_AMID, HANGS_UP_AFTER, SLOW};
 
+    const bool plays = !deeds.empty();     // then more files come
+    const uint32_t times = plays ? 40 : 4, steps = plays ? STEPS : STEPS_OF_START;
+
     Scenario scenario;
     scenario.state = 1 + below(STATES - 1);
     scenario.before = static_cast<int>(below(scenario.state + 2)) - 1;
@@ -201,10 +206,11 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
         scenario.publishedAt = oneOf(MOMENTS);
     scenario.servers = {{below(12), LATENCIES[below(5)]}};
     if (!below(4))
-        scenario.servers[0].faults = {{static_cast<Step>(TABLE + below(3)), oneOf(BREAKS), below(3), 1}};
+        scenario.servers[0].faults = {
+            {static_cast<Step>(TABLE + below(plays ? 6 : 3)), oneOf(BREAKS), below(times), 1}};
     if (!below(4))
         scenario.servers[0].faults.push_back({LOOKUP, oneOf(DeedsAt(LOOKUP)), 0, 1});
-    for (uint32_t others = 1 + below(4); others-- > 0;)
+    for (uint32_t others = 1 + below(plays ? 7 : 4); others-- > 0;)
     {
         Traits one = {below(12), oneOf(LATENCIES)};
         if (scenario.servers.size() > 1 && !below(3))     // they may belong together
@@ -212,10 +218,9 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
         else
             for (uint32_t faults = 1 + below(3); faults-- > 0;)
             {
-                const auto step =
-                    static_cast<Step>(deeds.empty() ? below(STEPS_OF_START) : CONNECT + below(STEPS - CONNECT));
+                const auto step = static_cast<Step>(below(steps));
                 one.faults.push_back(
-                    {step, oneOf(DeedsAt(step)), below(4) ? 0 : below(4), below(3) ? ALWAYS : 1 + below(4)});
+                    {step, oneOf(DeedsAt(step)), below(4) ? 0 : below(times), below(3) ? ALWAYS : 1 + below(4)});
             }
         scenario.servers.push_back(one);
     }
@@ -224,14 +229,14 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
     if (deeds.empty() && !below(3))
         for (const Fault network = oneOf(NETWORKS); Traits & server : scenario.servers)
             server.faults.insert(server.faults.begin(), network);
-    if (!deeds.empty())
+    if (plays)
     {
         for (uint32_t count = below(8); count-- > 0;)
             scenario.deeds += oneOf(deeds);
         if (scenario.before < static_cast<int>(scenario.state) && !below(4))
             scenario.publishedAt = 1000 * below(120);
         if (!below(3))
-            scenario.patience = 1000 * (15 + below(60));
+            scenario.patience = 1000 * (20 + below(60));
     }
     else if (!below(3))
         scenario.patience = 40000;

@@ -21,7 +21,7 @@ std::ostream& operator<<(std::ostream& out, const Scenario& scenario);
 
 struct Outcome
 {
-    bool hasEnded = false;     // within half an hour, without a failed check
+    bool hasEnded = false;     // within an hour, without a failed check
     bool goesOn = false;
     bool isGenuine = true;
     bool isOutdated = false;     // the player is told to start anew

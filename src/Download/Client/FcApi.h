@@ -65,6 +65,9 @@ constexpr FileId FC_FILE_PROGRAM{4102};
 // next run. False when there is none.
 bool FcLeaveServer();
 
+// The player doesn't wait any longer. The same holds for a server that has kept him waiting.
+void FcStopWaiting();
+
 // Everything is there when as many items are done as were created.
 struct FcProgress
 {

@@ -481,21 +481,6 @@ void Save(const Kept& kept)
     ProfileSave(stored.profile.get(), stored.name);
 }
 
-// When the client ends: the player may not want to wait any longer.
-void BlameWhoKeepsWaiting()
-{
-    // For files that a server owes. While he plays, nobody waits for them.
-    if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
-        FcLeaveServer();
-    // For one that is slow to announce itself, although another one has.
-    const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
-    if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
-    {
-        s_state.servers.CountWaits(ExeTimeGetMs());
-        KeepSoundest();
-    }
-}
-
 // --- The timer ---
 
 void WatchSelected(FcServer& server, TimeMs now)
@@ -642,7 +627,7 @@ void FcSrvStop()
     std::optional<Kept> toSave;
     {
         const std::lock_guard guard(g_fcLock);
-        BlameWhoKeepsWaiting();
+        FcStopWaiting();
         if (s_state.ticksToSave)
             toSave = s_state.kept;
         for (const auto& server : s_state.servers)
@@ -742,6 +727,21 @@ bool FcLeaveServer()
     KeepSoundest();
     FcSrvDropServer();
     return true;
+}
+
+void FcStopWaiting()
+{
+    const std::lock_guard guard(g_fcLock);
+    // For files that a server owes. While he plays, nobody waits for them.
+    if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
+        FcLeaveServer();
+    // For one that is slow to announce itself, although another one has.
+    const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
+    if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
+    {
+        s_state.servers.CountWaits(ExeTimeGetMs());
+        KeepSoundest();
+    }
 }
 
 void FcSrvSetWindow(uint32_t set)

@@ -291,6 +291,14 @@ void DnForget(std::span<const FileId> files)
         FcForget(files);
 }
 
+void DnStopWaiting()
+{
+    if (!s_state.isBusy)
+        return;
+    FcForget({});     // the table may name files that no server has
+    FcStopWaiting();
+}
+
 void DnSetSuspended(bool isSuspended)
 {
     if (std::exchange(s_state.isSuspended, isSuspended) == isSuspended)

@@ -23,6 +23,7 @@ enum DnRequestFlags : uint32_t
 void DnRequestFiles(std::span<const FileId> files, uint32_t flags);
 void DnReleaseRequests();
 void DnForget(std::span<const FileId> files);     // they are whole, but of no use: next time they are fetched anew
+void DnStopWaiting();                             // the player leaves a loading screen: another server may do better
 void DnSetSuspended(bool isSuspended);            // while a cinematic plays: nothing that is tracked is fetched
 bool DnUpdate();                                  // once a frame; true when a file was completed
 bool DnIsSuspended();

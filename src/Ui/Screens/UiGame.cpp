@@ -265,8 +265,7 @@ public:
     void GiveUpTravel()
     {
         const bool isAtServer = Alive(LOADING) != FrameId{} || Alive(CREATION) != FrameId{};
-        if (DnIsBusy())
-            DnForget({});     // the table may name files that no server has
+        DnStopWaiting();
         if (isAtServer && MsCliIsGameConnected() && !MsCliIsTransferPending())
         {
             FrEnable(Child(TRAVEL_WAIT), false);     // until GameConnectionClosed
