@@ -235,6 +235,9 @@ TEST(Play, GetsPastRareMixtures)
          {-1, 1, 0, {{1, 400}, {11, 1, {{MAP_FILE, SKIPS}}}}, 27000}},
         {"the same, and the line to the sound one has broken once",
          {-1, 1, 0, {{1, 1, {{CONTENT, HANGS_UP, 0, 1}}}, {3, 250, {{MAP_FILE, SKIPS}}}}, 27000}},
+        {"there is a new version, for which the sound one hangs up when it's asked for old files, and the other one is "
+         "slow",
+         {-1, 1, 70000, {{7, 60}, {11, 60, {{MAP_ITSELF, TRICKLES}}}}, ~0u, "epes"}},
         {"one is slow to send maps, but not for long enough to be left in any one start",
          {-1, 1, 0, {{3, 250}, {10, 60, {{MAP_ITSELF, TRICKLES}}}}}},
     };

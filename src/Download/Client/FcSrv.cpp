@@ -137,9 +137,11 @@ void Keep(Value& kept, const Value& value)
         s_state.ticksToSave = TICKS_TO_SAVE;
 }
 
+// Once there is a new version, sound servers hang up when they are asked for files of the old one.
 void KeepSoundest()
 {
-    Keep(s_state.kept.trusted, s_state.servers.Soundest(ExeTimeGetMs()));
+    if (!FcIsOutdated())
+        Keep(s_state.kept.trusted, s_state.servers.Soundest(ExeTimeGetMs()));
 }
 
 void ShutDown(FcServer& server)
