@@ -324,6 +324,7 @@ bool OnConnectFailed(FcServer& server)
     server.state = FcServerState::IDLE;
     // Else it was given up here, or it may still answer on the other port.
     server.failures += !s_state.isStopping && server.isOnOtherPort;
+    server.latency = std::max(server.latency, ExeTimeGetMs() - server.lastTried);
     server.changesPort = true;
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
