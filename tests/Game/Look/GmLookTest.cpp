@@ -127,6 +127,27 @@ TEST_F(GmLookTest, AStyleIsTriedOnAndPaid)
     EXPECT_FALSE(FrIsValid(m_opened));
 }
 
+// Portraits are made once they come into view.
+TEST_F(GmLookTest, ARandomStyleIsSeenAmongTheChoices)
+{
+    constexpr uint32_t SMALL_CHANGE = 101, QUESTION = 9, STYLES = 64;
+    m_server.Say(In::AccountFeature{.feature = SMALL_CHANGE, .count = 1});
+    Open(GmHairStyleProc);
+    User::Wait(2);
+    Click(At(u"Random"));
+    User::Wait(2);
+    const FrameId styles = CtlViewGetContent(FrGetChild(At(u"HairStylePicker"), 0));
+    std::array<bool, STYLES> areSeen;
+    for (uint32_t style = 0; style < STYLES; ++style)
+        areSeen[style] = FrIsValid(FrGetChild(styles, style));
+    Click(At(u"Apply"));
+    FrNotifyParent(At(QUESTION), UiAnswered{true});
+    const uint32_t look = m_server.Sent<Out::AppearanceChange>().appearance;
+    const uint32_t chosen = CharCliAppearanceGetField(APPEARANCE_HAIR_STYLE, look);
+    EXPECT_GT(chosen, 3u) << "the first row is seen anyway";
+    EXPECT_TRUE(areSeen[chosen]) << chosen;
+}
+
 // Nobody is sent away by mistake.
 TEST_F(GmLookTest, AMercenaryIsNamedBeforeLeaving)
 {

@@ -142,6 +142,7 @@ public:
         for (const uint32_t field : FIELDS)
             m_look = GmLookWith(m_look, field, RandomNext() % std::max(CountChoices(field, m_look), 1u));
         Update();
+        ShowChosen();
     }
 
     void Ask();
@@ -163,6 +164,11 @@ private:
     bool TakesFullChange() const { return HasOtherSex() || !AcctCliFeatureGetAvailable(FEATURE_STYLE_CHANGES); }
     void CountAgain();
     void Update();
+    void ShowChosen()
+    {
+        for (uint32_t picker = 0; picker < PICKERS; ++picker)
+            FrSendMessage(Child(FIRST_PICKER + picker), GmPortraitsShowChosenMsg{});
+    }
 
     uint32_t m_look = 0;       // that is tried on
     uint32_t m_before = 0;     // the other sex was tried on
@@ -185,8 +191,7 @@ void HairStyle::Create()
     Dress();
     CountAgain();
     Update();
-    for (uint32_t picker = 0; picker < PICKERS; ++picker)
-        FrSendMessage(Child(FIRST_PICKER + picker), GmPortraitsShowChosenMsg{});
+    ShowChosen();
 }
 
 // Each sex has choices of its own.

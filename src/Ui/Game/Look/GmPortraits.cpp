@@ -72,7 +72,8 @@ public:
     }
     void ShowChosen()
     {
-        FrSendMessage(FrGetParent(Frame()), CtlViewShowMsg{PlaceOf(m_chosen, FrGetSize(Frame()).height)});
+        m_scrolls = true;
+        Await();
     }
 
     void Measure(FrMeasureMsg& in)
@@ -115,15 +116,18 @@ private:
 
     uint32_t m_count = 0, m_columns = 1;
     uint32_t m_chosen = UINT32_MAX;
+    bool m_scrolls = false;     // to the chosen one, as soon as it has its place
 };
 
 // Each figure takes a while to be put together.
 void Grid::MakeSeen()
 {
     constexpr uint32_t AT_ONCE = 2;
+    const float height = FrGetSize(Frame()).height;
+    if (std::exchange(m_scrolls, false) && m_chosen < m_count)
+        FrSendMessage(FrGetParent(FrGetParent(Frame())), CtlViewShowMsg{PlaceOf(m_chosen, height)});     // the view
     const Rect seen = FrGetVisibleRect(Frame());
     const Vec2 corner = FrMapPoint(Frame(), {});
-    const float height = FrGetSize(Frame()).height;
     uint32_t made = 0, missing = 0;
     for (uint32_t index = 0; index < m_count; ++index)
     {
