@@ -69,6 +69,16 @@ TEST_F(UiRootTest, WhatAScreenHasAskedEndsWithIt)
     EXPECT_FALSE(Has(LINK_QUESTION) || Has(LEAVE_QUESTION)) << "but the choice of characters";
 }
 
+// Or what lies behind the screens would show in the last row of pixels.
+TEST_F(UiRootTest, ScreensReachTheWindowsEdge)
+{
+    FrSetScreenSize({1000, 604});     // no whole number of units
+    Settle();
+    const FrArea screen = FrGetScreenSize(), game = FrGetSize(At(GAME));
+    EXPECT_EQ(game.width, screen.width);
+    EXPECT_EQ(game.height, screen.height);
+}
+
 // Its end would go to the game, and from there to the chat.
 TEST_F(UiRootTest, APasswordIsTypedToItsEndWhateverServersDo)
 {

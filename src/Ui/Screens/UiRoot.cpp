@@ -96,7 +96,7 @@ constexpr FrChild CHILDREN[] = {
     {EXIT, u"BtnExit", &UiWindowBtnProc, CTL_BTN_ART},
     {RESTORE, u"BtnRestore", &UiWindowBtnProc, uint32_t(CTL_BTN_ART) | UI_WINDOW_BTN_RESTORE},
     {MINIMISE, u"BtnMin", &UiWindowBtnProc, uint32_t(CTL_BTN_ART) | UI_WINDOW_BTN_MINIMISE},
-    {GAME, u"Game", &UiGameProc},
+    {GAME, u"Game", &UiGameProc, FR_STYLE_FILL},     // by the form alone it would have whole units
 };
 
 struct Cursor

@@ -206,7 +206,7 @@ bool UiStartup(const MainStartRecord& start)
 
 void UiCreateRoot()
 {
-    FrCreate(FR_ROOT, {.proc = &UiRootProc, .name = u"Root"});
+    FrCreate(FR_ROOT, {.proc = &UiRootProc, .style = FR_STYLE_FILL, .name = u"Root"});
     FrFormApply(FR_ROOT, u"SCREEN");
 }
 

@@ -108,12 +108,14 @@ private:
 void UiChSelector::Build(const FrBuildMsg& in)
 {
     constexpr uint32_t LAYER = 0;
-    constexpr float HEIGHT = 256;
+    constexpr float HEIGHT = 256, BEYOND = 1;     // as there may be part of a unit below the frame
     if (!in.Has(LAYER))
         return;
-    const Owned<HGrMaterial> material = FrModelTextureMaterial(ART_CARD_BAND);
+    FrTexture band = ART_CARD_BAND;
+    band.flags |= GR_LAYER_CLAMP_V;     // or its lower edge would show some of the upper one
+    const Owned<HGrMaterial> material = FrModelTextureMaterial(band);
     const float end = std::min(502.0f, in.rect.x1 / 2), middle = (end + 1) / 512;
-    const Rect room = {0, in.rect.y1 - HEIGHT, in.rect.x1, in.rect.y1};
+    const Rect room = {0, in.rect.y1 - HEIGHT - BEYOND, in.rect.x1, in.rect.y1};
     FrContentAddModel(Frame(), material.get(), {room.x0, room.y0, end, room.y1}, LAYER, {1 / 512.0f, 0, middle, 1});
     FrContentAddModel(Frame(), material.get(), {end, room.y0, room.x1 - end, room.y1}, LAYER, {middle, 0, middle, 1});
     FrContentAddModel(Frame(), material.get(), {room.x1 - end, room.y0, room.x1, room.y1}, LAYER,
