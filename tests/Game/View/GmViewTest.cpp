@@ -1352,6 +1352,39 @@ TEST_F(GmViewTest, NoticesDoNotCoverTheLineUpOfAMatch)
     EXPECT_FALSE(ANoticeCovers(FrGetRelative(GmViewFind(GmChild::LINE_UP), FrRelative::FIRST)));
 }
 
+// Whoever comes to the first town reads of a new mission at the same time.
+TEST_F(GmViewTest, NoticesDoNotCoverThePlacesName)
+{
+    OpenView();
+    ShowFrame(0.1f);
+    GamePost(ScreenLine{.title = CodedText(TEXT_CANCEL), .text = CodedText(TEXT_CANCEL), .hold = 20});
+    ShowFrame(0.1f);
+    constexpr uint32_t TEXT = 1;
+    EXPECT_FALSE(ANoticeCovers(FrGetChild(GmViewFind(GmChild::BANNER), TEXT)));
+}
+
+TEST_F(GmViewTest, NoticesThatStepAsideDoNotCoverThePlayersOwnFigure)
+{
+    const FrameId view = OpenView();
+    FrSetScreenSize({1024, 768});
+    FrRectResetAll();
+    ShowFrame(0.1f);
+    constexpr Vec2 CHEST = {512, 340};
+    const FrameId queue = GmViewFind(GmChild::NOTICE);
+    FrSetPlacement(queue, {CHEST.x - 50, CHEST.y, CHEST.x + 50, CHEST.y + 40});
+    FrSetPlacement(GmWindowOpen(GmWindow::QUEST), {0, CHEST.y + 5, 1024, 768});     // just above it
+    GamePost(NoticeLine{CodedText(TEXT_CANCEL)});
+    const FrameId notice = FrGetRelative(queue, FrRelative::FIRST);
+    for (int i = 0; i < 4; ++i)
+        ShowFrame(0.6f);
+    EXPECT_GT(FrGetAlpha(notice), 0.9f);
+    const Vec2 corner = FrMapPoint(queue, FrGetMetrics(notice).position, view);
+    const FrArea size = FrGetSize(notice);
+    EXPECT_FALSE(corner.x < CHEST.x && CHEST.x < corner.x + size.width && corner.y < CHEST.y &&
+                 CHEST.y < corner.y + size.height)
+        << corner.x << " " << corner.y;
+}
+
 // The first new level opens the skills by itself.
 TEST_F(GmViewTest, WindowsDoNotCoverWhatAQuestBrought)
 {

@@ -7,6 +7,7 @@
 #include "Ui/Game/Shared/Agent/GmApi.h"
 #include "Ui/Game/Shared/Map/GmMapKind.h"
 #include "Ui/Game/Shared/Window/GmChild.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -96,6 +97,7 @@ private:
             Frame(), {.id = id, .proc = &CtlTextProc, .style = CTL_TEXT_CENTRE | FR_STYLE_ARRANGED, .parameter = text});
         CtlTextSetLook(line, {.style = style, .color = color});
         FrSetAlpha(line, 0);
+        GmNoticeSpare(line);
     }
     void Place(const FrLayoutMsg& in, uint32_t id, FrArea size, float y)
     {

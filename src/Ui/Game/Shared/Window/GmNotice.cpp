@@ -54,12 +54,21 @@ void AddSpared(Rects& taken, FrameId notice)
             taken.push_back(FindPlace(frame));
 }
 
+// Where one sees oneself, as long as the camera is behind.
+Rect FindOwnFigure(FrArea view)
+{
+    constexpr float HALF_WIDTH = 50, FEET = 0.3f, HEAD = 0.52f;
+    const float middle = view.width / 2;
+    return {middle - HALF_WIDTH, FEET * view.height, middle + HALF_WIDTH, HEAD * view.height};
+}
+
 // Which notices cover only when nothing else is left, the last ones first.
 void AddInstruments(Rects& taken)
 {
     for (const GmChild child : {GmChild::SKILL_BAR, GmChild::HEALTH, GmChild::ENERGY, GmChild::WEAPON_BAR,
                                 GmChild::COMPASS, GmChild::TARGET, GmChild::CHAT, GmChild::MISSION_STATUS})
         AddPlace(taken, GmViewFind(child));
+    taken.push_back(FindOwnFigure(FrGetSize(GmViewGetFrame())));
 }
 
 bool IsFree(const Rects& taken, const Rect& rect)
