@@ -201,6 +201,19 @@ TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)
     EXPECT_LT(Start(scenario).seconds, 2);
 }
 
+// The sound server has hung up because of it.
+TEST(Starts, BeginWithTheSoundServerAfterANewVersionCameOut)
+{
+    UseSettings();
+    const TestRoot root;
+    g_lasting = {};
+    g_lasting.publishedAt = 2600;
+    const Scenario scenario = {.state = 1, .servers = {{0, 250}, {1, 400, {{CONTENT, SLOW}}}}};
+    EXPECT_TRUE(Start(scenario).isOutdated);
+    const Outcome next = Start(scenario);
+    EXPECT_LT(next.seconds + next.secondsMore, 4);
+}
+
 TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
 {
     UseSettings();

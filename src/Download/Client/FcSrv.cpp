@@ -65,7 +65,7 @@ struct State
     std::array<bool, SERVER_NAMES> isLookingUp = {};
     TimeMs lastRound = 0;
     bool usesFullNames = false;
-    Kept kept;
+    Kept kept, loaded;
     uint32_t ticksToSave = 0;     // 0: what is kept has been saved
 
     ExeTimerRec* timer = nullptr;
@@ -137,11 +137,9 @@ void Keep(Value& kept, const Value& value)
         s_state.ticksToSave = TICKS_TO_SAVE;
 }
 
-// Once there is a new version, sound servers hang up when they are asked for files of the old one.
 void KeepSoundest()
 {
-    if (!FcIsOutdated())
-        Keep(s_state.kept.trusted, s_state.servers.Soundest(ExeTimeGetMs()));
+    Keep(s_state.kept.trusted, s_state.servers.Soundest(ExeTimeGetMs()));
 }
 
 void ShutDown(FcServer& server)
@@ -610,7 +608,7 @@ void FcSrvStart(bool useFullNames)
     if (!ED_CHECK(!s_state.timer))
         return;
     s_state.usesFullNames = useFullNames;
-    s_state.kept = kept;
+    s_state.kept = s_state.loaded = kept;
     s_state.servers.Prefer(kept.trusted, ExeTimeGetMs());
     s_state.isStopping = false;
     FcSrvLookupRound();
@@ -631,6 +629,9 @@ void FcSrvStop()
     {
         const std::lock_guard guard(g_fcLock);
         FcStopWaiting();
+        // Sound servers hang up as soon as there is a new version, and when they are asked for files of the old one.
+        if (FcIsOutdated())
+            Keep(s_state.kept.trusted, s_state.loaded.trusted);
         if (s_state.ticksToSave)
             toSave = s_state.kept;
         for (const auto& server : s_state.servers)
