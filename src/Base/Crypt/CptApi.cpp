@@ -8,6 +8,18 @@
 namespace
 {
 constexpr uint32_t KEY_ACCESS = HandleKey("cryp");
+
+CptDigest256 Hash256(std::span<const uint8_t> first, std::span<const std::span<const uint8_t>> others)
+{
+    CptShaBlocks<8> blocks = CptSha256Begin();
+    blocks.Update(first);
+    for (const std::span<const uint8_t>& buffer : others)
+        blocks.Update(buffer);
+    std::array<uint32_t, 8> words = blocks.Finish();
+    for (uint32_t& word : words)
+        word = __builtin_bswap32(word);
+    return std::bit_cast<CptDigest256>(words);
+}
 }
 
 class CptRc4Key : public HandleObject
@@ -35,13 +47,29 @@ CptDigest CptHashBuffers(CptAlgorithm algorithm, std::span<const std::span<const
 
 CptDigest256 CptHash256(std::span<const std::span<const uint8_t>> buffers)
 {
-    CptShaBlocks<8> blocks = CptSha256Begin();
-    for (const std::span<const uint8_t>& buffer : buffers)
-        blocks.Update(buffer);
-    std::array<uint32_t, 8> words = blocks.Finish();
-    for (uint32_t& word : words)
-        word = __builtin_bswap32(word);
-    return std::bit_cast<CptDigest256>(words);
+    return Hash256({}, buffers);
+}
+
+CptDigest256 CptHmac256(std::span<const uint8_t> key, std::span<const std::span<const uint8_t>> buffers)
+{
+    std::array<uint8_t, 64> block{};
+    CptDigest256 digest;
+    if (key.size() > block.size())
+        key = digest = Hash256(key, {});
+    std::copy(key.begin(), key.end(), block.begin());
+    const auto turn = [&block](uint8_t bits)
+    {
+        for (uint8_t& byte : block)
+            byte ^= bits;
+    };
+    constexpr uint8_t INNER = 0x36, OUTER = 0x5C;
+    turn(INNER);
+    digest = Hash256(block, buffers);
+    turn(INNER ^ OUTER);
+    const std::span<const uint8_t> inner = digest;
+    digest = Hash256(block, std::span(&inner, 1));
+    MemWipe(block.data(), block.size());
+    return digest;
 }
 
 CptDigest CptStandardDigest(const CptDigest& digest)

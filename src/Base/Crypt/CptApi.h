@@ -26,6 +26,9 @@ CptDigest CptStandardDigest(const CptDigest& digest);
 using CptDigest256 = std::array<uint8_t, 32>;
 CptDigest256 CptHash256(std::span<const std::span<const uint8_t>> buffers);
 
+// HMAC-SHA-256 of all buffers as if they were one.
+CptDigest256 CptHmac256(std::span<const uint8_t> key, std::span<const std::span<const uint8_t>> buffers);
+
 enum class CptKeyType : uint32_t
 {
     RC4 = 1

@@ -70,6 +70,24 @@ TEST(Cpt, HashesAsPublishedWith256Bits)
     }
 }
 
+TEST(Cpt, HashesWithAKeyAsPublished)
+{
+    const struct
+    {
+        std::string key, text;
+        const char* digest;
+    } cases[] = {
+        {"Jefe", "what do ya want for nothing?", "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843"},
+        {std::string(131, '\xAA'), "Test Using Larger Than Block-Size Key - Hash Key First",
+         "60e431591ee0b67f0d8a26aacbf5b77f8e0bc6213728c5140546040f0ee37f54"},
+    };
+    for (const auto& c : cases)
+    {
+        const std::span<const uint8_t> halves[] = {BytesOf(c.text).first(5), BytesOf(c.text).subspan(5)};
+        EXPECT_EQ(ToHex(CptHmac256(BytesOf(c.key), halves)), c.digest) << c.text;
+    }
+}
+
 TEST(Cpt, HashesWithoutSpecialInstructions)
 {
     uint8_t block[64] = {'a', 'b', 'c', 0x80};
