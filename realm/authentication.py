@@ -44,6 +44,7 @@ BEFORE_LOGIN = {'AuthKeepAlive', 'AuthBuild', 'AuthDataFileCrc', 'AuthLanguage',
 class AuthenticationConnection(MessageConnection):
     NAME = 'authentication'
     PREAMBLE = 16
+    PROTOCOL = 3
     STEPS = MessageConnection.STEPS | {'address': ('wrong-address',)}
     language = 0                    # English, unless the client says otherwise
     status = FriendStatus.OFFLINE

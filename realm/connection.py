@@ -16,6 +16,7 @@ from collections import Counter, deque
 
 import ciphers
 import log
+import seal
 import wire
 
 
@@ -151,6 +152,16 @@ def find_caller(*ends):
 def find_owner(line):
     """The one at the other end."""
     return find_caller(*line.get_extra_info('peername'), *line.get_extra_info('sockname'))
+
+
+@contextlib.asynccontextmanager
+async def greeting():
+    """A client may take its time to say who it is, but not for ever."""
+    try:
+        async with asyncio.timeout(GREETS):
+            yield
+    except TimeoutError:
+        raise Ended('it does not say who it is') from None
 
 
 class Server:
@@ -337,6 +348,8 @@ class Connection:
 class MessageConnection(Connection):
     """A connection to the authentication or the game server."""
     PREAMBLE = 0            # how long it is
+    PROTOCOL = 0            # which sealed lines are for
+    HIDES = False           # whether clients show there, and not before, what lets them in
     LEADING_AWAY = ()       # messages after which the client no longer shows what it did
     rests_until = 0.0       # those who ask for much, by time.monotonic(), at all servers
 
@@ -401,35 +414,52 @@ class MessageConnection(Connection):
 
     async def open(self):
         """Agrees on a key with the client, who knows the server by its public value."""
-        try:
-            async with asyncio.timeout(GREETS):
-                # At once: whoever reads the line could say the same, and be faster with what follows.
-                refusal = self.admit(await self.reader.readexactly(self.PREAMBLE))
-                kind, length = await self.reader.readexactly(2)
-                public = int.from_bytes(await self.reader.readexactly(max(length - 2, 0)), 'little')
-        except TimeoutError:
-            raise Ended('it does not say who it is') from None
-        if kind != 0 or public == 0:
+        async with greeting():
+            # At once: whoever reads the line could say the same, and be faster with what follows.
+            refusal = self.admit(await self.reader.readexactly(self.PREAMBLE))
+            kind, length = await self.reader.readexactly(2)
+            value = await self.reader.readexactly(max(length - 2, 0))
+        if kind != 0 or not any(value):
             raise Ended('no key exchange')
-        keys = self.realm.keys
         fault = await self.meet_fault('open')
         has_wrong_key = fault and fault.does == 'wrong-key'
+        is_sealed = len(value) == seal.SIZE
+        await self.take_turn()
+        if is_sealed:
+            self.start_seals(value, 1 if has_wrong_key else 0)
+            if self.HIDES and not refusal:
+                raise Ended('others could see what lets it in')
+            if self.HIDES:
+                async with greeting():
+                    refusal = self.admit(await self.take(self.PREAMBLE))
         refusal = fault.code if fault and fault.does == 'refuse' else refusal
-        if refusal:
+        if is_sealed:
+            self.writer.write(self.outgoing.crypt(struct.pack('<I', refusal)))
+        elif refusal:
             self.writer.write(struct.pack('<BBI', 2, 6, refusal))
+        if refusal:
             raise Ended(f'refused with {refusal}')
-        secret = keys['secret'] + (1 if has_wrong_key else 0)
-        shared = pow(public, secret, keys['prime']).to_bytes(64, 'little')
-        key = secrets.token_bytes(20)
-        self.writer.write(bytes([1, 22]) + bytes(a ^ b for a, b in zip(key, shared)))
-        mixed = ciphers.mix_key(key)
-        self.incoming, self.outgoing = ciphers.Rc4(mixed), ciphers.Rc4(mixed)
+        if not is_sealed:
+            self.start_ciphers(value, 1 if has_wrong_key else 0)
         if has_wrong_key:
             # What a client without the key makes of any message. So many bytes can't all look like good ones.
             self.writer.write(secrets.token_bytes(16384))
             await self.reader.read()
             raise Ended('the client has another key')
         self.greet()
+
+    def start_seals(self, value, error):
+        secret, nonce = seal.agree(value, self.realm.keys['seal_secret'] + error), secrets.token_bytes(seal.NONCE)
+        self.incoming, self.outgoing = (seal.Seal(secret, nonce, self.PROTOCOL, speaker) for speaker in (seal.CLIENT, seal.SERVER))
+        self.writer.write(bytes([1, 2 + len(nonce)]) + nonce)
+
+    def start_ciphers(self, value, error):
+        """For clients with older settings."""
+        keys, key = self.realm.keys, secrets.token_bytes(20)
+        shared = pow(int.from_bytes(value, 'little'), keys['secret'] + error, keys['prime']).to_bytes(64, 'little')
+        self.writer.write(bytes([1, 22]) + bytes(a ^ b for a, b in zip(key, shared)))
+        mixed = ciphers.mix_key(key)
+        self.incoming, self.outgoing = ciphers.Rc4(mixed), ciphers.Rc4(mixed)
 
     async def meet_fault(self, step, sent=0):
         fault = await super().meet_fault(step, sent)
@@ -455,7 +485,7 @@ class MessageConnection(Connection):
             self.writer.write(self.outgoing.crypt(self.messages.make_up(message, chance, self.realm.library.ids)[1]))
 
     async def take(self, size):
-        return self.incoming.crypt(await self.reader.readexactly(size)) if size else b''
+        return await self.incoming.read(self.reader, size)
 
     def send(self, message, *fields):
         self.write(self.messages.pack(message, *fields))

@@ -77,6 +77,7 @@ class GameConnection(Equipment, HeroGear, Looks, Calls, Matches, Trades, Merchan
                      MessageConnection):
     NAME = 'game'
     PREAMBLE = 64
+    HIDES = True
     LEADING_AWAY = {'ServerError', 'ReadyAlternateWanted', 'CreationOpen', 'TransferKeep', 'ErrorRedirect', 'MapReload',
                     'InstanceInfo', 'MapJoin', 'TransferOrder'}
     needs_key = False       # before which the client understands nothing

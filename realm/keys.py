@@ -7,6 +7,8 @@ import re
 import secrets
 import zlib
 
+import seal
+
 RSA_EXPONENT = 65537
 NAMES = {'generator', 'prime', 'secret', 'public', 'modulus', 'exponent', 'credential_secret'}
 
@@ -84,9 +86,15 @@ def load(path, make=make):
             mine.unlink(missing_ok=True)
     with contextlib.suppress(ValueError):
         keys = json.loads(path.read_text())
-        if isinstance(keys, dict) and keys.keys() >= NAMES or isinstance(keys, list) and len(keys) == 2:
+        if isinstance(keys, dict) and keys.keys() >= NAMES:
+            return keys | {'seal_secret': seal.make_secret(keys)}
+        if isinstance(keys, list) and len(keys) == 2:
             return keys
     raise SystemExit(f'{path} is damaged. Put back a copy of it; without one, remove it, and give all players the new Ky.ini')
+
+
+def check(*numbers):
+    return zlib.crc32(''.join(f'{number:X} ' for number in numbers).encode())
 
 
 def write_settings(keys, program_key, path):
@@ -94,7 +102,9 @@ def write_settings(keys, program_key, path):
     lines = {'ExchangeGenerator': keys['generator'], 'ExchangePrime': keys['prime'], 'ExchangePublic': keys['public'],
              'CredentialModulus': keys['modulus'], 'CredentialExponent': keys['exponent'],
              'ProgramModulus': program_key[0], 'ProgramExponent': RSA_EXPONENT}
-    lines['KeyCheck'] = zlib.crc32(''.join(f'{number:X} ' for number in lines.values()).encode())
+    lines['KeyCheck'] = check(*lines.values())
+    lines['SealPublic'] = public = pow(seal.GENERATOR, keys['seal_secret'], seal.PRIME)
+    lines['SealCheck'] = check(public)
     text = former = path.read_text(encoding='utf-8') if path.exists() else ''
     if not re.search(r'^\[Keys\]', text, re.M):
         text += '\n[Keys]\n'

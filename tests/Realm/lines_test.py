@@ -1,6 +1,8 @@
 """Lines to the realm, as clients open them and others read them."""
 import asyncio
 import contextlib
+import copy
+import hmac
 import os
 import socket
 import struct
@@ -17,6 +19,7 @@ from players import load_run
 import ciphers
 import connection
 import log
+import seal
 import wire
 from authentication import NEW_ACCOUNTS, AuthenticationConnection
 from files import MOST_WANTED, FileConnection
@@ -26,14 +29,14 @@ from shared import read_table
 from words import AgentType, ManifestKind, ServerResult, TransferKind
 from world import Fault, World
 
-KEYS = {"generator": 2, "prime": 2 ** 127 - 1, "secret": 123456789, "public": pow(2, 123456789, 2 ** 127 - 1)}
+KEYS = {"generator": 2, "prime": 2 ** 127 - 1, "secret": 123456789, "public": pow(2, 123456789, 2 ** 127 - 1), "seal_secret": 543212345}
 ACCOUNT, PASSWORD, HERO = "tester@example.test", "throw-away", "Test Hero"
 
 
 class Caller:
     """A client that was written from the protocol alone. What it says in clear can be read on its line."""
     def __init__(self, server, reader, writer):
-        self.messages, self.reader, self.writer = wire.Messages(server.NAME), reader, writer
+        self.server, self.messages, self.reader, self.writer = server, wire.Messages(server.NAME), reader, writer
         self.heard = []
 
     async def open(self, preamble):
@@ -50,12 +53,28 @@ class Caller:
         self.incoming, self.outgoing = ciphers.Rc4(mixed), ciphers.Rc4(mixed)
         return None
 
-    def say(self, message, *values):
+    async def open_sealed(self, preamble, seen=bytes(64)):
+        """The same, on a line where others see nothing of what lets it in."""
+        secret = 987654321
+        value, agreed = (pow(base, secret, seal.PRIME).to_bytes(192, "little") for base in (2, pow(2, KEYS["seal_secret"], seal.PRIME)))
+        self.writer.write(seen[:len(preamble)] + bytes([0, 194]) + value)
+        _, length = await self.reader.readexactly(2)
+        nonce = await self.reader.readexactly(length - 2)
+        self.outgoing, self.incoming = (
+            seal.Seal(hmac.digest(value, agreed, "sha256"), nonce, self.server.PROTOCOL, speaker) for speaker in (seal.CLIENT, seal.SERVER))
+        if self.server is GameConnection:
+            self.writer.write(self.outgoing.crypt(preamble))
+        return struct.unpack("<I", await self.take(4))[0] or None
+
+    def pack(self, message, *values):
         number, fields = self.messages.from_client[message]
-        self.writer.write(self.outgoing.crypt(struct.pack("<H", number) + wire.pack(fields, values)))
+        return self.outgoing.crypt(struct.pack("<H", number) + wire.pack(fields, values))
+
+    def say(self, message, *values):
+        self.writer.write(self.pack(message, *values))
 
     async def take(self, size):
-        return self.incoming.crypt(await self.reader.readexactly(size)) if size else b""
+        return await self.incoming.read(self.reader, size)
 
     async def hear(self, wanted):
         """The next message of that name."""
@@ -124,9 +143,9 @@ class Lines(unittest.IsolatedAsyncioTestCase):
     def show(ticket, blocks):
         return bytes(12) + ticket + blocks + bytes(8)
 
-    async def play(self, shown):
+    async def play(self, shown, is_sealed=False):
         caller = await self.call(GameConnection)
-        return caller, await caller.open(shown)
+        return caller, await (caller.open_sealed if is_sealed else caller.open)(shown)
 
     async def knock(self, shown):
         """It is let in, and has not said yet how it will speak."""
@@ -167,6 +186,48 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await self.travel(*await self.log_in())
         self.assertEqual(await player.hear("ServerError"), (ServerResult.LOGGED_IN_ELSEWHERE,), "the last that it hears")
         await player.is_gone()
+
+    async def test_a_sealed_line_shows_nothing_and_leads_into_the_game(self):
+        shown = await self.travel(*await self.log_in())
+        player, refusal = await self.play(shown, is_sealed=True)
+        self.assertIsNone(refusal)
+        one, other = (copy.deepcopy(way).crypt(bytes(100)) for way in (player.incoming, player.outgoing))
+        self.assertNotEqual(one[seal.HEAD.size:], other[seal.HEAD.size:], "who knows what one side says could read the other")
+        await player.hear("InstanceInfo")
+        self.assertEqual((await self.play(shown, is_sealed=True))[1], ServerResult.NOT_LOGGED_IN)
+
+        # Who is on the way may put something there, but leads nobody into another account by that.
+        others = await self.travel(*await self.log_in("friend@example.test", "Old Friend"))
+        caller = await self.call(GameConnection)
+        with self.assertRaises((asyncio.IncompleteReadError, ConnectionError)):
+            await caller.open_sealed(shown, seen=others)
+
+    async def test_a_sealed_line_ends_when_anybody_meddles_with_it(self):
+        def change(place):
+            return lambda one, two, other: one[:place] + bytes([one[place] ^ 1]) + one[place + 1:] + two
+
+        for what, meddle in {
+                "nobody does": lambda one, two, other: one + two, "length": change(0), "check": change(2), "text": change(seal.HEAD.size),
+                "swapped": lambda one, two, other: two + one, "repeated": lambda one, two, other: one + one,
+                "left out": lambda one, two, other: two, "cut": lambda one, two, other: one[:-1] + two,
+                "of another line": lambda one, two, other: other, "too long": lambda one, two, other: b"\xFF" * 70000}.items():
+            with self.subTest(what):
+                caller, neighbour = [await self.call(AuthenticationConnection) for _ in range(2)]
+                for each in caller, neighbour:
+                    self.assertIsNone(await each.open_sealed(bytes(16)))
+                one, two, other = *(caller.pack("AuthKeepAlive", clock) for clock in (1, 2)), neighbour.pack("AuthKeepAlive", 1)
+                caller.writer.write(meddle(one, two, other))
+                if what == "nobody does":
+                    self.assertEqual([await caller.hear("AuthKeepAlive") for _ in range(2)], [(1,), (2,)])
+                else:
+                    with self.assertRaises((asyncio.IncompleteReadError, ConnectionError)):
+                        self.assertEqual(await caller.hear("AuthKeepAlive"), (1,), "what came before")
+                        await caller.hear("AuthKeepAlive")
+
+        for value in 1, seal.PRIME - 1, seal.PRIME:
+            caller = await self.call(AuthenticationConnection)
+            caller.writer.write(bytes(16) + bytes([0, 194]) + value.to_bytes(192, "little"))
+            self.assertEqual(await caller.reader.read(), b"", "anybody could guess what both agree on")
 
     async def test_a_realm_on_loopback_addresses_is_its_users_own(self):
         await self.log_in()

@@ -68,6 +68,23 @@ std::u16string ReadText(std::span<const uint8_t> bytes)
     return text;
 }
 
+// By the check that stands beside them, if any.
+bool AreWhole(const char16_t* check, std::span<const char16_t* const> keys)
+{
+    std::array<uint8_t, sizeof(uint32_t)> stored;
+    if (!SettingGet(u"Keys", check)[0])
+        return true;
+    std::string digits;
+    for (const char16_t* const key : keys)
+    {
+        for (const char16_t digit : std::u16string_view(SettingGet(u"Keys", key)))
+            digits += static_cast<char>(digit);
+        digits += ' ';
+    }
+    return SettingReadKey(check, stored) &&
+           std::bit_cast<uint32_t>(stored) == CrcCompute(0, digits.data(), digits.size());
+}
+
 HProfile ReadSettings(const char16_t* path)
 {
     const HProfile profile = ProfileCreate();
@@ -111,18 +128,8 @@ bool SettingAreKeysWhole()
     constexpr const char16_t* KEYS[] = {u"ExchangeGenerator", u"ExchangePrime",      u"ExchangePublic",
                                         u"CredentialModulus", u"CredentialExponent", u"ProgramModulus",
                                         u"ProgramExponent"};
-    std::array<uint8_t, sizeof(uint32_t)> stored;
-    if (!SettingGet(u"Keys", u"KeyCheck")[0])
-        return true;
-    std::string digits;
-    for (const char16_t* const key : KEYS)
-    {
-        for (const char16_t digit : std::u16string_view(SettingGet(u"Keys", key)))
-            digits += static_cast<char>(digit);
-        digits += ' ';
-    }
-    return SettingReadKey(u"KeyCheck", stored) &&
-           std::bit_cast<uint32_t>(stored) == CrcCompute(0, digits.data(), digits.size());
+    constexpr const char16_t* SEAL[] = {u"SealPublic"};     // programs that don't know it check the others
+    return AreWhole(u"KeyCheck", KEYS) && AreWhole(u"SealCheck", SEAL);
 }
 
 void SettingUseFile(const char16_t* path)

@@ -23,6 +23,7 @@ struct Game
     GcLink* link;     // null until it is connected
     MsgConn* connection;
     uint32_t requestId;     // of who connected it; 0: nobody is
+    GcGamePreamble preamble;
     uint32_t status;
     bool isReady;
     bool mustSayLeave;
@@ -34,6 +35,11 @@ struct Game
 Game s_game;
 
 bool s_isRegistered = false;
+
+std::span<const uint8_t> BytesOf(const GcGamePreamble& preamble)
+{
+    return {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)};
+}
 
 void SetStatus(uint32_t status)
 {
@@ -103,8 +109,8 @@ bool OnConnected(GcLink* link, std::span<const uint8_t> data)
     const auto* connected = GcDataAs<GcConnected>(data);
     if (!connected)
         return false;
-    s_game.connection =
-        MsgConnCreateSecure(link->socket, MSG_PROTOCOL_GAME, OnReady, MsgKeyParams(), connected->random);
+    s_game.connection = MsgConnCreateSecure(link->socket, MSG_PROTOCOL_GAME, OnReady, MsgKeyParams(), connected->random,
+                                            BytesOf(s_game.preamble));
     s_game.link = link;
     return s_game.connection;
 }
@@ -177,7 +183,10 @@ void GcGameConnect(uint32_t requestId, const ExeAddress& address, const GcGamePr
         return;
     s_game.requestId = requestId;
     s_game.status = GC_GAME_FINE;
-    GcConnConnect(GcServer::GAME, address, {reinterpret_cast<const uint8_t*>(&preamble), sizeof(preamble)});
+    s_game.preamble = preamble;
+    // Whoever reads the line could take the player's place. So a sealed one carries this later, where nobody can.
+    const GcGamePreamble blank = {.build = preamble.build};
+    GcConnConnect(GcServer::GAME, address, BytesOf(MsgKeyParams().version == MSG_SEALED ? blank : preamble));
 }
 
 bool GcGameConnecting()

@@ -9,6 +9,7 @@
 #include "Net/Msg/MsgParse.h"
 #include "Net/Msg/MsgPerf.h"
 #include "Net/Msg/MsgProp.h"
+#include "Net/Msg/MsgSeal.h"
 #include "Platform/Exe/ExeSocket.h"
 #include "Text/Rules/RandomPool.h"
 
@@ -25,6 +26,7 @@ constexpr size_t CONTROL_HEAD = 2;
 constexpr size_t CONTROL_MAX = 255;
 constexpr size_t KEY_PACKET = CONTROL_HEAD + MSG_KEY_SIZE;
 constexpr size_t CODE_PACKET = CONTROL_HEAD + sizeof(uint32_t);
+constexpr size_t NONCE_PACKET = CONTROL_HEAD + sizeof(MsgSeal::Nonce);     // where lines are sealed
 
 enum class ControlKind : uint8_t
 {
@@ -85,12 +87,13 @@ public:
     ~MsgConn()
     {
         MemWipe(m_secret.data(), m_secret.size());
+        MemWipe(m_sealSecret.data(), m_sealSecret.size());
         MsgChannelRelease(m_channel);
     }
     MsgConn(const MsgConn&) = delete;
     MsgConn& operator=(const MsgConn&) = delete;
 
-    bool StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t> key);
+    bool StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t> key, std::span<const uint8_t> shown);
 
     // Null when the message can't be sent now.
     const MsgEntry* SendFormat(uint32_t id) const
@@ -116,7 +119,10 @@ public:
 private:
     bool Open(std::span<const uint8_t>& bytes, void* parameter);
     bool HandleControl(void* parameter);
+    bool HandleCode(uint32_t code, void* parameter);
+    bool ReceiveSealed(std::span<const uint8_t>& bytes, void* parameter);
     bool Dispatch(void* parameter);
+    void SendWaiting();
     bool Break(const char* reason) const;
 
     PropContext* const m_context = PropGetContext();
@@ -131,8 +137,24 @@ private:
     std::optional<CptRc4> m_sendCipher;
     std::optional<CptRc4> m_receiveCipher;
 
+    // Sealed lines have these instead.
+    bool m_isSealed = false;
+    CptDigest256 m_sealSecret{};
+    std::optional<MsgSeal> m_sendSeal;
+    std::optional<MsgSeal> m_receiveSeal;
+    size_t m_recordSize = 0;     // of what has come of a record
+    struct
+    {
+        MsgSealHead head;
+        uint8_t bytes[MSG_SEAL_MOST];
+    } m_record;
+
     size_t m_waiting = 0;
-    uint8_t m_sendBuffer[SEND_BUFFER];
+    struct
+    {
+        MsgSealHead head;     // of a sealed line
+        uint8_t bytes[SEND_BUFFER];
+    } m_send;
 
     size_t m_controlSize = 0;
     uint8_t m_control[CONTROL_MAX];
@@ -157,22 +179,34 @@ private:
 
 // --- Opening exchange ---
 
-bool MsgConn::StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t> key)
+bool MsgConn::StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t> key, std::span<const uint8_t> shown)
 {
     MsgSecret seed{};
     if (key.empty())
         RandomPoolFill(seed);
     std::copy_n(key.begin(), std::min(key.size(), seed.size()), seed.begin());
-    const MsgExchange exchange = MsgKeyExchange(block, seed);
+    Array<uint8_t> value;
+    m_isSealed = block.version == MSG_SEALED;
+    if (m_isSealed)
+    {
+        const MsgSealExchange exchange = MsgSealAgree(block.sealPublic, seed);
+        m_sealSecret = exchange.secret;
+        value.Append(exchange.publicValue);
+        if (ED_CHECK(shown.size() <= SEND_BUFFER))
+            m_waiting = static_cast<size_t>(std::copy(shown.begin(), shown.end(), m_send.bytes) - m_send.bytes);
+    }
+    else
+    {
+        MsgExchange exchange = MsgKeyExchange(block, seed);
+        m_secret = exchange.secret;
+        value = std::move(exchange.publicValue);
+    }
     MemWipe(seed.data(), seed.size());
-    const size_t size = exchange.publicValue.Count();
-    if (!size || !ED_CHECK(size <= sizeof(block.prime)))
+    uint8_t packet[CONTROL_MAX] = {static_cast<uint8_t>(ControlKind::CLIENT_VALUE),
+                                   static_cast<uint8_t>(CONTROL_HEAD + value.Count())};
+    if (value.IsEmpty() || !ED_CHECK(value.Count() <= CONTROL_MAX - CONTROL_HEAD))
         return false;
-
-    m_secret = exchange.secret;
-    uint8_t packet[CONTROL_HEAD + sizeof(block.prime)] = {static_cast<uint8_t>(ControlKind::CLIENT_VALUE),
-                                                          static_cast<uint8_t>(CONTROL_HEAD + size)};
-    std::copy(exchange.publicValue.begin(), exchange.publicValue.end(), packet + CONTROL_HEAD);
+    std::copy(value.begin(), value.end(), packet + CONTROL_HEAD);
     if (m_socket)
         SocketSend(m_socket, packet, packet[1]);
     return true;
@@ -181,7 +215,7 @@ bool MsgConn::StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t
 // Gathers control packets, which may arrive in pieces, until the connection is ready or the bytes are used up.
 bool MsgConn::Open(std::span<const uint8_t>& bytes, void* parameter)
 {
-    while (m_state != MsgConnState::READY && !bytes.empty())
+    while (m_state != MsgConnState::READY && !m_receiveSeal && !bytes.empty())
     {
         m_control[m_controlSize++] = bytes.front();
         bytes = bytes.subspan(1);
@@ -204,27 +238,45 @@ bool MsgConn::HandleControl(void* parameter)
     const auto kind = static_cast<ControlKind>(m_control[0]);
     if (m_state != MsgConnState::OPENING)
         return Break("a control packet came at the wrong time");
-    if (kind == ControlKind::SERVER_KEY && m_controlSize == KEY_PACKET)
+    if (m_isSealed && kind == ControlKind::SERVER_KEY && m_controlSize == NONCE_PACKET)
+    {
+        MsgSeal::Nonce nonce;
+        std::copy_n(body, nonce.size(), nonce.begin());
+        m_sendSeal.emplace(m_sealSecret, nonce, m_protocol, MsgSpeaker::CLIENT);
+        m_receiveSeal.emplace(m_sealSecret, nonce, m_protocol, MsgSpeaker::SERVER);
+        if (m_waiting)
+            SendWaiting();
+        return true;
+    }
+    if (!m_isSealed && kind == ControlKind::SERVER_KEY && m_controlSize == KEY_PACKET)
     {
         MsgSecret key;
         for (size_t i = 0; i < key.size(); ++i)
             key[i] = body[i] ^ m_secret[i];
         m_receiveCipher = m_sendCipher = MsgCipherInit(key);
         MemWipe(key.data(), key.size());
-        m_state = MsgConnState::READY;
-        return event(parameter, 0);
+        return HandleCode(0, parameter);
     }
-    if (kind == ControlKind::SERVER_CODE && m_controlSize >= CODE_PACKET)
+    if (!m_isSealed && kind == ControlKind::SERVER_CODE && m_controlSize >= CODE_PACKET)
     {
         uint32_t code;
         std::memcpy(&code, body, sizeof(code));
-        if (code == 0)
-            return Break("a refusal has no code");     // which would mean that the connection is ready
-        LogPrint(LOG_FAILURE, "The server of protocol %u refused the connection with code %u", m_protocol, code);
-        event(parameter, code);
-        return false;
+        return code ? HandleCode(code, parameter) : Break("a refusal has no code");
     }
     return Break("a control packet is damaged");
+}
+
+// 0: the server lets the client in.
+bool MsgConn::HandleCode(uint32_t code, void* parameter)
+{
+    if (!code)
+    {
+        m_state = MsgConnState::READY;
+        return event(parameter, 0);
+    }
+    LogPrint(LOG_FAILURE, "The server of protocol %u refused the connection with code %u", m_protocol, code);
+    event(parameter, code);
+    return false;
 }
 
 // --- Sending ---
@@ -234,7 +286,7 @@ void MsgConn::Send(std::span<const uint8_t> message)
     while (!message.empty())
     {
         const size_t size = std::min(message.size(), SEND_BUFFER - m_waiting);
-        std::memcpy(m_sendBuffer + m_waiting, message.data(), size);
+        std::memcpy(m_send.bytes + m_waiting, message.data(), size);
         m_waiting += size;
         message = message.subspan(size);
         if (m_waiting == SEND_BUFFER)
@@ -249,13 +301,24 @@ void MsgConn::Flush()
     limiter.Record(TimeGetMs());
     if (!ED_CHECK(m_state == MsgConnState::READY))
         return;
-    const std::span<const uint8_t> waiting(m_sendBuffer, m_waiting);
-    if (m_sendCipher)
-        m_sendCipher->Crypt(waiting, m_sendBuffer);
+    SendWaiting();
+}
+
+void MsgConn::SendWaiting()
+{
+    const std::span<uint8_t> waiting(m_send.bytes, m_waiting);
+    std::span<const uint8_t> packet = waiting;
+    if (m_sendSeal)
+    {
+        m_send.head = m_sendSeal->Close(waiting);
+        packet = {reinterpret_cast<const uint8_t*>(&m_send), sizeof m_send.head + m_waiting};
+    }
+    else if (m_sendCipher)
+        m_sendCipher->Crypt(waiting, m_send.bytes);
     if (m_socket)
-        SocketSend(m_socket, m_sendBuffer, static_cast<uint32_t>(m_waiting));
+        SocketSend(m_socket, packet.data(), static_cast<uint32_t>(packet.size()));
     if (PropIsInteractive())
-        MsgPerfAdd(MsgDirection::SENT, static_cast<uint32_t>(m_waiting) + SEGMENT_HEADERS);
+        MsgPerfAdd(MsgDirection::SENT, static_cast<uint32_t>(packet.size()) + SEGMENT_HEADERS);
     m_waiting = 0;
 }
 
@@ -270,6 +333,11 @@ bool MsgConn::Receive(std::span<const uint8_t> bytes, void* parameter)
     m_alive = Open(bytes, parameter);
     while (m_alive && !bytes.empty())
     {
+        if (m_receiveSeal)
+        {
+            m_alive = ReceiveSealed(bytes, parameter);
+            continue;
+        }
         const auto part = bytes.first(std::min(bytes.size(), MsgParser::ROOM));
         bytes = bytes.subspan(part.size());
         if (m_receiveCipher)
@@ -280,6 +348,36 @@ bool MsgConn::Receive(std::span<const uint8_t> bytes, void* parameter)
         m_alive = Dispatch(parameter);
     }
     return m_alive;
+}
+
+// Gathers a record, which may arrive in pieces. Nobody looks at what is in it before it is known to be the server's.
+bool MsgConn::ReceiveSealed(std::span<const uint8_t>& bytes, void* parameter)
+{
+    constexpr size_t HEAD = sizeof(MsgSealHead);
+    const size_t size = m_recordSize < HEAD ? 0 : m_record.head.size;
+    const auto part = bytes.first(std::min(bytes.size(), HEAD + size - m_recordSize));
+    MemCopy(reinterpret_cast<uint8_t*>(&m_record) + m_recordSize, part.data(), part.size());
+    bytes = bytes.subspan(part.size());
+    m_recordSize += part.size();
+    if (m_recordSize == HEAD && (!m_record.head.size || m_record.head.size > MSG_SEAL_MOST))
+        return Break("a record is empty or too long");
+    if (!size || m_recordSize < HEAD + size)
+        return true;
+
+    m_recordSize = 0;
+    if (!m_receiveSeal->Open(m_record.head, {m_record.bytes, size}))
+        return Break("a record was changed on the way, or the server has another key");
+    if (m_state == MsgConnState::READY)
+    {
+        MemCopy(m_parser.Room(), m_record.bytes, size);
+        m_parser.Add(size);
+        return Dispatch(parameter);
+    }
+    uint32_t code;
+    if (size != sizeof code)
+        return Break("the server doesn't say whether it lets the client in");
+    std::memcpy(&code, m_record.bytes, sizeof code);
+    return HandleCode(code, parameter);
 }
 
 bool MsgConn::Break(const char* reason) const
@@ -351,7 +449,7 @@ MsgConn* MsgConnCreate(W9xSocketRec* socket, uint32_t protocol, MsgConnState sta
 }
 
 MsgConn* MsgConnCreateSecure(W9xSocketRec* socket, uint32_t protocol, MsgConnEventProc proc, const MsgKeyBlock& block,
-                             std::span<const uint8_t> key)
+                             std::span<const uint8_t> key, std::span<const uint8_t> shown)
 {
     if (!ED_CHECK(proc))
         return nullptr;
@@ -359,7 +457,7 @@ MsgConn* MsgConnCreateSecure(W9xSocketRec* socket, uint32_t protocol, MsgConnEve
     if (!connection)
         return nullptr;
     connection->event = proc;
-    if (connection->StartKeyExchange(block, key))
+    if (connection->StartKeyExchange(block, key, shown))
         return connection;
     LogPrint(LOG_FAILURE, "No connection of protocol %u: the settings lack the servers' key", protocol);
     delete connection;

@@ -25,9 +25,9 @@ enum class MsgConnState : uint32_t
 MsgConn* MsgConnCreate(W9xSocketRec* socket, uint32_t protocol, MsgConnState state);
 
 // Starts the opening exchange. The secret grows from the first 20 bytes of the key, or from random ones when it is
-// empty. Null also when the key block is not valid.
+// empty. Null also when the key block is not valid. What is shown goes to the server before all else, where lines are sealed.
 MsgConn* MsgConnCreateSecure(W9xSocketRec* socket, uint32_t protocol, MsgConnEventProc proc, const MsgKeyBlock& block,
-                             std::span<const uint8_t> key);
+                             std::span<const uint8_t> key, std::span<const uint8_t> shown = {});
 
 // The property index is that of MsgProp.h, or 0.
 void MsgConnDestroy(MsgConn* connection, bool closeSocket, uint32_t propertyIndex);

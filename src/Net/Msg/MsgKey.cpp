@@ -12,6 +12,9 @@ MsgKeyBlock MsgKeyParams()
         !SettingReadKey(u"ExchangePublic", block.serverPublic))
         return {};
     std::memcpy(&block.generator, generator.data(), generator.size());
-    block.version = 1;
+    const bool isSealed = SettingGet(u"Keys", u"SealPublic")[0];
+    if (isSealed && !SettingReadKey(u"SealPublic", block.sealPublic))
+        return {};
+    block.version = isSealed ? MSG_SEALED : 1;
     return block;
 }

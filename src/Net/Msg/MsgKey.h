@@ -5,15 +5,18 @@
 #include <array>
 #include <cstdint>
 
+using MsgSealValue = std::array<uint8_t, 192>;
+constexpr uint32_t MSG_SEALED = 2;
+
 // What the key exchange of a message connection starts from, as both ends know it. Numbers have their lowest byte
 // first.
 struct MsgKeyBlock
 {
-    uint32_t version;     // 1, or 0 when the settings lack a part: then no connection can be made
+    uint32_t version;     // 1, or MSG_SEALED; 0 when the settings lack a part: then no connection can be made
     uint32_t generator;
     std::array<uint8_t, 64> prime;
     std::array<uint8_t, 64> serverPublic;
+    MsgSealValue sealPublic;     // of sealed lines, which need nothing else
 };
-static_assert(sizeof(MsgKeyBlock) == 136);
 
 MsgKeyBlock MsgKeyParams();

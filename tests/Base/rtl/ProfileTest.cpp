@@ -178,12 +178,13 @@ TEST(Setting, ComesFromTheFileHoweverThatIsStoredAndIsEmptyWithout)
 TEST(Setting, TellsDamagedKeys)
 {
     const std::string path = testing::TempDir() + "keys.ini";
-    const auto areWhole = [&](const std::string& prime, const std::string& check)
+    const auto areWhole = [&](const std::string& prime, const std::string& check, const std::string& more = "")
     {
         std::ofstream(path) << "[Keys]\nExchangeGenerator = 2\nExchangePrime = " << prime
                             << "\nExchangePublic = 10\nCredentialModulus = A1\nCredentialExponent = 10001\n"
                                "ProgramModulus = B3\nProgramExponent = 10001\nKeyCheck = "
-                            << check << '\n';
+                            << check << '\n'
+                            << more;
         SettingUseFile(std::u16string(path.begin(), path.end()).c_str());
         return SettingAreKeysWhole();
     };
@@ -191,6 +192,9 @@ TEST(Setting, TellsDamagedKeys)
     EXPECT_FALSE(areWhole("C7", "3A9AD6C1"));
     EXPECT_FALSE(areWhole("C5", "what?"));
     EXPECT_TRUE(areWhole("C7", ""));
+    EXPECT_TRUE(areWhole("C5", "3A9AD6C1", "SealPublic = 1F\nSealCheck = 47A59EFE\n"));
+    EXPECT_FALSE(areWhole("C5", "3A9AD6C1", "SealPublic = 1E\nSealCheck = 47A59EFE\n"));
+    EXPECT_FALSE(areWhole("C5", "3A9AD6C1", "SealCheck = 47A59EFE\n")) << "the number is lost";
     SettingUseFile(nullptr);
     std::remove(path.c_str());
 }

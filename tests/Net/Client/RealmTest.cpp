@@ -9,6 +9,8 @@
 #include "Net/Client/Groups/GameMsg.h"
 #include "Text/TextApi.h"
 
+#include <regex>
+
 namespace
 {
 // --- The player: logs in, enters the game, leaves it and quits. After a failure he begins again. He cancels what no
@@ -186,6 +188,12 @@ TEST_F(RealmRun, LogsInPlaysLeavesAndQuits)
     for (const char* line : {"tester@example.test is logged in", "Test Hero enters map 1", "the player left",
                              "tester@example.test is logged out"})
         EXPECT_TRUE(realm.WaitFor(line)) << line << "\n" << realm.Log();
+
+    // Players may have settings from before lines were sealed.
+    std::ostringstream settings;
+    settings << std::ifstream(m_root / "Ky.ini").rdbuf();
+    m_root.Write("Ky.ini", std::regex_replace(settings.str(), std::regex("\nSeal[^\n]*"), ""));
+    EXPECT_EQ(Play(realm, ""), WHOLE_GAME);
 }
 
 TEST_F(RealmRun, SendsWhatIsTyped)
@@ -232,7 +240,7 @@ TEST_F(RealmRun, SurvivesFaultsOfTheGameConnection)
         {"game.connect", "cut", LOGGED_IN + "transfer 0; game lost; "},
         {"game.open", "refuse", LOGGED_IN + "transfer 0; game 3; "},
         {"game.open", "silence", LOGGED_IN + "transfer 0; game 1; "},
-        {"game.open", "wrong-key", IN_GAME + "left 7; "},
+        {"game.open", "wrong-key", LOGGED_IN + "transfer 0; game lost; "},
         {"game.frame_rate", "cut", IN_GAME + "left 7; "},
         {"game.frame_rate", "refuse", IN_GAME + "left 3; "},
         {"game.frame_rate", "stray", IN_GAME + "left 7; "},

@@ -83,6 +83,13 @@ TEST_F(KeysTest, AreTakenFromTheSettingsWholeOrNotAtAll)
     std::array<uint8_t, FGT_KEY_SIZE> output;
     EXPECT_FALSE(FgtEncryptTexts(output, u"a", u"b"));
 
+    const std::string plain = "[Keys]\nExchangeGenerator=5\nExchangePrime=3\nExchangePublic=2\nSealPublic=";
+    UseSettings((plain + "1F").c_str());
+    EXPECT_EQ(MsgKeyParams().version, MSG_SEALED);
+    EXPECT_EQ(MsgKeyParams().sealPublic[0], 0x1F);
+    UseSettings((plain + "1x").c_str());
+    EXPECT_EQ(MsgKeyParams().version, 0u) << "who could read the line must not gain by a damaged file";
+
     UseSettings("[Keys]\nExchangeGenerator=5\nExchangePrime=\nExchangePublic=2");
     EXPECT_EQ(MsgKeyParams().version, 0u);
     UseSettings("[Keys]\nExchangeGenerator=123456789\nExchangePrime=3\nExchangePublic=2");

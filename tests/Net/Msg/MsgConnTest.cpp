@@ -5,6 +5,7 @@
 #include "Net/Msg/MsgCipher.h"
 #include "Net/Msg/MsgPack.h"
 #include "Net/Msg/MsgParse.h"
+#include "Net/Msg/MsgSeal.h"
 #include "Net/TestClock.h"
 #include "Support/CheckRecorder.h"
 
@@ -346,6 +347,101 @@ TEST_F(Opening, FailsWhenTheServerRefusesOrIsNone)
 
     block.version = 0;
     EXPECT_FALSE(Connect()) << "settings without keys";
+}
+
+namespace
+{
+// A server that seals its lines.
+class Sealed : public Opening
+{
+protected:
+    Sealed()
+    {
+        block = {.version = MSG_SEALED, .sealPublic = {7, 7, 7}};
+        for (const std::string& text : {Word(0), first.wire, second.wire})
+            records.push_back(Record(server, text));
+    }
+
+    static std::string Word(uint32_t value) { return {reinterpret_cast<const char*>(&value), sizeof value}; }
+
+    static std::string Record(MsgSeal& seal, std::string text)
+    {
+        const MsgSealHead head = seal.Close({reinterpret_cast<uint8_t*>(text.data()), text.size()});
+        return std::string(reinterpret_cast<const char*>(&head), sizeof head) + text;
+    }
+
+    // Whether the connection lasts; the handlers' records stay.
+    bool Hears(const std::string& stream, size_t cut = 0)
+    {
+        s_received.clear();
+        s_events = {};
+        MsgConn* connection = Connect();
+        const std::string all = "\x01\x22" + AsText(nonce) + stream;
+        const bool lasts = MsgConnReceive(connection, AsBytes(all.substr(0, cut)), nullptr) &&
+                           MsgConnReceive(connection, AsBytes(all.substr(cut)), nullptr);
+        MsgConnDestroy(connection, false, 0);
+        return lasts;
+    }
+
+    const AnyMessage first{TEXTS, random}, second{GROUP, random};
+    const MsgSeal::Nonce nonce{1, 2, 3}, otherNonce{3, 2, 1};
+    const CptDigest256 secret = MsgSealAgree({7, 7, 7}, seed).secret;
+    MsgSeal server{secret, nonce, PROTOCOL, MsgSpeaker::SERVER}, client{secret, nonce, PROTOCOL, MsgSpeaker::CLIENT},
+        neighbour{secret, otherNonce, PROTOCOL, MsgSpeaker::SERVER};
+    std::vector<std::string> records;     // the server lets the client in, and says two messages
+};
+}
+
+TEST_F(Sealed, HearsWhatTheServerSaysHoweverItIsCut)
+{
+    const std::string stream = records[0] + records[1] + records[2];
+    for (size_t cut = 0; cut < stream.size(); ++cut)
+    {
+        ASSERT_TRUE(Hears(stream, cut)) << cut;
+        ASSERT_EQ(s_received, first.record + second.record) << cut;
+        ASSERT_EQ(s_events.codes, std::vector<uint32_t>{0});
+    }
+    MsgSeal refusing(secret, nonce, PROTOCOL, MsgSpeaker::SERVER);
+    EXPECT_FALSE(Hears(Record(refusing, Word(11))));
+    EXPECT_EQ(s_events.codes, std::vector<uint32_t>{11});
+}
+
+TEST_F(Sealed, EndsBeforeItLooksAtWhatTheServerHasNotSaid)
+{
+    const std::string &welcome = records[0], &one = records[1], &two = records[2];
+    for (size_t place = 0; place < one.size(); ++place)
+    {
+        std::string changed = one;
+        changed[place] ^= 1;
+        EXPECT_FALSE(Hears(welcome + changed + std::string(300, 'x'))) << place;
+        EXPECT_EQ(s_received, "") << place;
+    }
+    const std::pair<const char*, std::string> cases[] = {
+        {"swapped", welcome + two + one},
+        {"left out", welcome + two},
+        {"repeated", welcome + welcome},
+        {"cut", welcome + one.substr(0, one.size() - 1) + two},
+        {"the client's own", Record(client, Word(0))},
+        {"of another line", Record(neighbour, Word(0))},
+        {"no welcome", one},
+        {"empty", welcome + std::string(18, '\0')},
+        {"too long", welcome + std::string(18, '\x7F')},
+    };
+    for (const auto& [what, stream] : cases)
+    {
+        EXPECT_FALSE(Hears(stream)) << what;
+        EXPECT_EQ(s_received, "") << what;
+    }
+
+    // Nor does it speak as clients with other settings do.
+    for (const std::string& packet : {"\1\x16" + std::string(20, 'x'), std::string("\2\6\x0B\0\0\0", 6)})
+    {
+        s_events = {};
+        MsgConn* connection = Connect();
+        EXPECT_FALSE(MsgConnReceive(connection, AsBytes(packet), nullptr));
+        EXPECT_TRUE(s_events.codes.empty());
+        MsgConnDestroy(connection, false, 0);
+    }
 }
 
 TEST_F(Messages, FlushesAreHeldBackWhenThereAreMany)
