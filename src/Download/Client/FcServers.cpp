@@ -32,7 +32,7 @@ void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
         known = m_servers.end() - 1;
         (*known)->address = address;
         (*known)->lastTried = now - SERVER_REST_MS - 1;
-        (*known)->failures = m_hasPreferred + m_moves[name];
+        (*known)->failures = m_hasPreferred + m_failures[name];
         const auto removed =
             std::ranges::find_if(m_removed, [&](const Removed& one) { return ExeAddrEqualIp(one.address, address); });
         if (removed != m_removed.end())
@@ -47,10 +47,11 @@ void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
 
 void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now)
 {
-    const size_t before = m_servers.size();
+    const auto hasFailed = [&](const auto& server)
+    { return server->name == name && server->failures > m_hasPreferred + m_failures[name]; };
+    m_failures[name] += std::ranges::any_of(m_servers, hasFailed);
     for (const ExeAddress& address : addresses)
         Add(address, name, now);
-    m_moves[name] += m_servers.size() != before;
     const auto isGone = [&](const auto& server)
     {
         return server->name == name && server->state == FcServerState::IDLE && !server->program &&

@@ -68,7 +68,7 @@ public:
     void Add(const ExeAddress& address, uint32_t name, TimeMs now);
 
     // Where a name leads now, which may be elsewhere each time. Those to which it led before are forgotten, but for any that
-    // has announced itself once, and new ones count as failed so often: else one of them would always be the soundest.
+    // has announced itself once, and new ones take over their failures: else one of them would always be the soundest.
     void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
 
     // The servers of these addresses have done better than others in an earlier run: all others count as failed.
@@ -117,6 +117,6 @@ private:
 
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
     std::vector<Removed> m_removed;                       // and not added again yet
-    uint32_t m_moves[std::size(GROUP_OF_NAME)] = {};      // how often a name has led to new ones
+    uint32_t m_failures[std::size(GROUP_OF_NAME)] = {};     // of names, for the next servers to which they lead
     bool m_hasPreferred = false;
 };
