@@ -244,3 +244,13 @@ TEST(Play, GetsPastRareMixtures)
     for (const auto& c : cases)
         EXPECT_EQ(Play(c.scenario), "") << c.what;
 }
+
+// Some networks forget lines that are quiet for a minute, and tell nobody.
+TEST(Play, GoesOnAfterPauses)
+{
+    UseSettings();
+    const TestRoot root;
+    g_lasting = {};
+    const Scenario scenario = {.servers = {{0, 60, {{CONNECT, STALLS}}}}, .deeds = "0p1p2"};
+    EXPECT_LT(Start(scenario, PlayAll).waited, 5);
+}

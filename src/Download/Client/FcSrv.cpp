@@ -34,7 +34,7 @@ constexpr char16_t PORT_KEY[] = u"ClientPort", TRUSTED_KEY[] = u"Trusted";
 constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
-constexpr uint32_t KEEP_ALIVE_MS = 300000;
+constexpr uint32_t KEEP_ALIVE_MS = 45000;          // some networks forget quiet lines after a minute
 constexpr uint32_t MOST_CONNECTING_MS = 10000;     // some networks let only one of the ports through
 constexpr uint32_t MOST_SILENT_MS = 30000;         // until a server announces itself
 constexpr uint32_t MOST_IDLE_MS = 360000;
