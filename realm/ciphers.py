@@ -43,9 +43,6 @@ class Rc4:
     async def read(self, reader, size):
         return self.crypt(await reader.readexactly(size)) if size else b''
 
-    async def read(self, reader, size):
-        return self.crypt(await reader.readexactly(size)) if size else b''
-
 
 def digest(data):
     """SHA-1 as the protocols carry it: every group of four bytes is reversed."""

@@ -369,6 +369,7 @@ bool MsgConn::ReceiveSealed(std::span<const uint8_t>& bytes, void* parameter)
         return Break("a record was changed on the way, or the server has another key");
     if (m_state == MsgConnState::READY)
     {
+        static_assert(MSG_SEAL_MOST <= MsgParser::ROOM);
         MemCopy(m_parser.Room(), m_record.bytes, size);
         m_parser.Add(size);
         return Dispatch(parameter);
