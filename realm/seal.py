@@ -1,7 +1,9 @@
 """Sealed lines: nobody on the way can read what is said there, or change, repeat, move or leave out any of it."""
 
+import functools
 import hashlib
 import hmac
+import secrets
 import struct
 
 from wire import BadMessage
@@ -24,12 +26,22 @@ def make_secret(keys):
     return int.from_bytes(hmac.digest(known, b'sealed lines', 'sha256'), 'little')
 
 
+@functools.cache
+def make_mask(secret):
+    """A factor that only the realm knows, and what takes it away again once it was raised with the secret."""
+    factor = secrets.randbelow(PRIME - 2) + 2
+    return factor, pow(factor, -secret, PRIME)
+
+
 def agree(value, secret):
-    """On what both sides know then, from the client's value."""
+    """On what both sides know then, from the client's value. With some of these, the time that it takes to raise them would tell the
+    secret, bit by bit: small numbers on the way are quick."""
     number = int.from_bytes(value, 'little')
     if not 1 < number < PRIME - 1:
         raise BadMessage('a value that anybody could guess')
-    return hmac.digest(value, pow(number, secret, PRIME).to_bytes(SIZE, 'little'), 'sha256')
+    factor, rest = make_mask(secret)
+    agreed = pow(number * factor, secret, PRIME) * rest % PRIME
+    return hmac.digest(value, agreed.to_bytes(SIZE, 'little'), 'sha256')
 
 
 def stretch(key, text, size):

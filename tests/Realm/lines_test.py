@@ -229,6 +229,14 @@ class Lines(unittest.IsolatedAsyncioTestCase):
             caller.writer.write(bytes(16) + bytes([0, 194]) + value.to_bytes(192, "little"))
             self.assertEqual(await caller.reader.read(), b"", "anybody could guess what both agree on")
 
+    async def test_no_client_chooses_what_the_secret_is_used_on(self):
+        """The time that it takes would tell the secret."""
+        value, secret = pow(2, 7, seal.PRIME), KEYS["seal_secret"]
+        with unittest.mock.patch("seal.pow", side_effect=pow, create=True) as raised:
+            agreed = seal.agree(value.to_bytes(192, "little"), secret)
+        self.assertNotIn(value, [call.args[0] % seal.PRIME for call in raised.call_args_list])
+        self.assertEqual(agreed, hmac.digest(value.to_bytes(192, "little"), pow(value, secret, seal.PRIME).to_bytes(192, "little"), "sha256"))
+
     async def test_a_realm_on_loopback_addresses_is_its_users_own(self):
         await self.log_in()
         with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1):
