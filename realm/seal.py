@@ -1,5 +1,6 @@
 """Sealed lines: nobody on the way can read what is said there, or change, repeat, move or leave out any of it."""
 
+import asyncio
 import functools
 import hashlib
 import hmac
@@ -84,5 +85,6 @@ class Seal:
                 raise BadMessage('a record that was changed on the way, or the client has another key')
             self.heard += self.turn(part)
             self.count += 1
+            await asyncio.sleep(0)          # everybody else has their turn, as records may be tiny
         taken, self.heard = self.heard[:size], self.heard[size:]
         return taken

@@ -237,6 +237,19 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         self.assertNotIn(value, [call.args[0] % seal.PRIME for call in raised.call_args_list])
         self.assertEqual(agreed, hmac.digest(value.to_bytes(192, "little"), pow(value, secret, seal.PRIME).to_bytes(192, "little"), "sha256"))
 
+    async def test_nobody_waits_for_a_message_that_comes_in_tiny_records(self):
+        slow, quick = [await self.call(AuthenticationConnection, address) for address in ("127.0.0.2", "127.0.0.3")]
+        for each in slow, quick:
+            self.assertIsNone(await each.open_sealed(bytes(16)))
+        number, fields = slow.messages.from_client["AuthSettingsPart"]
+        slow.writer.write(b"".join(
+            slow.outgoing.crypt(bytes([byte])) for byte in struct.pack("<H", number) + wire.pack(fields, (1, bytes(512)))))
+        quick.say("AuthKeepAlive", 1)
+        answers = [asyncio.create_task(each.hear(message)) for each, message in ((slow, "AuthDone"), (quick, "AuthKeepAlive"))]
+        await asyncio.wait(answers, return_when=asyncio.FIRST_COMPLETED)
+        self.assertEqual([answer.done() for answer in answers], [False, True])
+        await answers[0]
+
     async def test_a_realm_on_loopback_addresses_is_its_users_own(self):
         await self.log_in()
         with unittest.mock.patch("os.getuid", return_value=os.getuid() + 1):
