@@ -105,10 +105,25 @@ TEST(FcAllowance, IsLowOnceLittleHasComeForSomeSeconds)
     FcAllowance allowance;
     allowance.Renew(1);
     EXPECT_FALSE(allowance.IsLow());
-    allowance.Spend(10000);
+    allowance.Spend(5000);
     EXPECT_TRUE(allowance.IsLow());
     allowance.AddGenuineFile(1);
     EXPECT_FALSE(allowance.IsLow());
+}
+
+TEST(FcAllowance, TellsOfALateFileWhateverCameAfterIt)
+{
+    FcAllowance allowance;
+    allowance.Renew(0);
+    allowance.Spend(10000);
+    allowance.AddGenuineFile(1000000);
+    EXPECT_FALSE(allowance.TakeLateness()) << "a large one takes its time";
+    allowance.Spend(10000);
+    allowance.AddGenuineFile(1000);
+    allowance.AddGenuineFile(1000000);
+    EXPECT_FALSE(allowance.IsLow());
+    EXPECT_TRUE(allowance.TakeLateness());
+    EXPECT_FALSE(allowance.TakeLateness());
 }
 
 TEST(FcAllowance, EnoughSoundFilesMakeUpForAFailure)

@@ -129,8 +129,8 @@ std::span<const Deed> DeedsAt(Step step)
     static constexpr Deed AT_CANCEL[] = {SILENT, HANGS_UP, SLOW};
     static constexpr Deed AT_ANNOUNCE[] = {SILENT,  HANGS_UP,     SLOW,           HANGS_UP_AFTER, OLD,
                                            GARBAGE, HIGHER_TABLE, HIGHER_PROGRAM, LOWER_PROGRAM};
-    static constexpr Deed AT_FILE[] = {SILENT,  HANGS_UP, SLOW,     HANGS_UP_AFTER, OLD,     HANGS_UP_AMID,
-                                       DAMAGED, OTHER,    WRONG_ID, SKIPS,          TRICKLES};
+    static constexpr Deed AT_FILE[] = {SILENT,  HANGS_UP, SLOW,     HANGS_UP_AFTER, OLD,      HANGS_UP_AMID,
+                                       DAMAGED, OTHER,    WRONG_ID, SKIPS,          TRICKLES, LATE};
     if (step == LOOKUP)
         return AT_LOOKUP;
     if (step == CANCEL)
@@ -150,7 +150,7 @@ constexpr const char* DEED_NAMES[] = {"HONEST",         "SILENT",         "HANGS
                                       "ELSEWHERE",      "MANY",           "MOVES",         "ONLY_6112", "ONLY_80",
                                       "STALLS",         "HANGS_UP_AFTER", "OLD",           "GARBAGE",   "HIGHER_TABLE",
                                       "HIGHER_PROGRAM", "LOWER_PROGRAM",  "HANGS_UP_AMID", "DAMAGED",   "OTHER",
-                                      "WRONG_ID",       "SKIPS",          "TRICKLES"};
+                                      "WRONG_ID",       "SKIPS",          "TRICKLES",      "LATE"};
 static_assert(std::size(STEP_NAMES) == STEPS && std::size(DEED_NAMES) == DEEDS);
 }
 
@@ -358,7 +358,9 @@ void FileServer::SendFile(Line& line, Peer& peer, uint32_t version)
     Say(line, peer.sequence, FcType::FILE_HEADER,
         {version + (deed == WRONG_ID), static_cast<uint32_t>(content.size()), static_cast<uint32_t>(packed.size()),
          CrcCompute(CrcCompute(0, content.data(), content.size()), &version, sizeof version)},
-        deed == SLOW ? 4000 : 0);
+        deed == SLOW   ? 4000
+        : deed == LATE ? 11000
+                       : 0);
 
     const size_t end = deed == HANGS_UP_AMID ? packed.size() / 2 : packed.size(), most = deed == TRICKLES ? 300 : 1400;
     for (size_t at = 0; at < end; at += most)

@@ -66,6 +66,7 @@ enum Deed : uint8_t
     WRONG_ID,
     SKIPS,     // it, and sends what comes next
     TRICKLES,
+    LATE,     // once the player has waited for some time
     DEEDS
 };
 std::span<const Deed> DeedsAt(Step step);     // but for HONEST

@@ -254,3 +254,29 @@ TEST(Play, GoesOnAfterPauses)
     const Scenario scenario = {.servers = {{0, 60, {{CONNECT, STALLS}}}}, .deeds = "0p1p2"};
     EXPECT_LT(Start(scenario, PlayAll).waited, 5);
 }
+
+// A quick server lets the player wait at each new map, and sends the rest of it at once.
+TEST(Play, LeavesAServerThatIsLateWithEachMap)
+{
+    constexpr double LATE_SECONDS = 11, OTHER_SECONDS = 5;
+    const struct
+    {
+        const char* what;
+        std::vector<Fault> ofSound;
+        int times;     // that the player waits
+    } cases[] = {
+        {"beside a sound one", {}, 1},
+        {"the sound one was away when the first start began", {{CONNECT, HANGS_UP, 0, 1}}, 2},
+    };
+    UseSettings();
+    for (const auto& c : cases)
+    {
+        const TestRoot root;
+        g_lasting = {};
+        double waited = 0;
+        for (const char* const map : {"0", "1", "2", "4", "5", "6"})
+            waited +=
+                Start({.servers = {{3, 250, c.ofSound}, {10, 60, {{MAP_ITSELF, LATE}}}}, .deeds = map}, PlayAll).waited;
+        EXPECT_LT(waited, c.times * LATE_SECONDS + OTHER_SECONDS) << c.what;
+    }
+}

@@ -8,6 +8,7 @@
 #include "Base/rtl/Types.h"
 
 #include <algorithm>
+#include <utility>
 
 // What the windows are for. Each keeps its own size.
 enum class FcWindow : uint32_t
@@ -54,6 +55,7 @@ public:
     {
         m_leftMs = m_mostMs = FIRST_MS << std::min(failures, MOST_DOUBLINGS);
         m_earnedMs = 0;
+        m_wasLate = false;
     }
     void Spend(uint32_t milliseconds) { m_leftMs -= std::min(m_leftMs, milliseconds); }
     // True when enough has come by now to make up for a failure: a sound server on a line that breaks again and again would
@@ -62,6 +64,7 @@ public:
     {
         const uint32_t earned = MS_FOR_FILE + size / BYTES_IN_MS;
         m_leftMs = std::min(m_leftMs + earned, m_mostMs);
+        m_wasLate |= IsLow();
         m_earnedMs += earned;
         const bool makesUp = m_earnedMs >= MS_FOR_FAILURE;
         if (makesUp)
@@ -69,13 +72,16 @@ public:
         return makesUp;
     }
     bool IsLow() const { return m_mostMs - m_leftMs >= LOW_MS; }
+    // Whether a file has come late since the last call, whatever came after it.
+    bool TakeLateness() { return std::exchange(m_wasLate, false); }
     bool IsOver() const { return m_leftMs == 0; }
 
 private:
-    static constexpr uint32_t LOW_MS = 10000, FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100,
-                              BYTES_IN_MS = 64, MS_FOR_FAILURE = 5000;
+    static constexpr uint32_t LOW_MS = 5000, FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100, BYTES_IN_MS = 64,
+                              MS_FOR_FAILURE = 5000;
 
     uint32_t m_mostMs = FIRST_MS, m_leftMs = FIRST_MS, m_earnedMs = 0;
+    bool m_wasLate = false;
 };
 
 class FcPace

@@ -166,10 +166,16 @@ FcServer* FcServers::Best(TimeMs now) const
     return best;
 }
 
-bool FcServers::HasFaultless(const FcServer& besides) const
+bool FcServers::PutLevel(FcServer& server) const
 {
-    return std::ranges::any_of(m_servers,
-                               [&](const auto& other) { return other.get() != &besides && other->failures == 0; });
+    constexpr uint32_t NONE = ~0u;
+    uint32_t least = NONE;
+    for (const auto& other : m_servers)
+        if (other.get() != &server)
+            least = std::min(least, other->failures);
+    if (least != NONE)
+        server.failures = std::max(server.failures, least);
+    return least == 0;
 }
 
 bool FcServers::PutLast(FcServer& server) const

@@ -87,8 +87,8 @@ public:
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
-    // Whether there is another one that hasn't failed.
-    bool HasFaultless(const FcServer& besides) const;
+    // Takes a server for no sounder than the others. True when one of these hasn't failed.
+    bool PutLevel(FcServer& server) const;
 
     // Lets the server come after all others from now on. False when there are none.
     bool PutLast(FcServer& server) const;

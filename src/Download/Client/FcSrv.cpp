@@ -754,9 +754,13 @@ void FcSrvSetWindow(uint32_t set)
     if (!ED_CHECK(set < FC_WINDOWS))
         return;
     // The player goes on. Else each map would take as long, although others may be quicker.
-    if (s_state.selected && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow() &&
-        s_state.servers.HasFaultless(*s_state.selected))
-        Drop(*s_state.selected);
+    const bool hasWaited = s_state.allowance.TakeLateness() && s_state.window == FcWindow::WIDE;
+    if (s_state.selected && hasWaited)
+    {
+        if (s_state.servers.PutLevel(*s_state.selected))
+            Drop(*s_state.selected);
+        KeepSoundest();
+    }
     s_state.window = static_cast<FcWindow>(set);
     if (s_state.selected)
         FcSrvSendWindow(*s_state.selected);
