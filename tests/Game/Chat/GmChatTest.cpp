@@ -356,6 +356,14 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
     EXPECT_EQ(Typed(Name()), u"Somebodywithsuchalo");
 }
 
+TEST_F(GmChatWindowTest, ACommaEndsTheNameOfWhoHearsAWhisper)
+{
+    FrSendMessage(m_opened, GmChatWhisperMsg{});
+    m_user.Type(u"Tall Mira, wait, please");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Tall Mira,wait, please");
+}
+
 TEST_F(GmChatWindowTest, WhoClicksAnOfferedNameGoesOnWithTheMessage)
 {
     const std::u16string friendly(CodedText(TEXT_STRING, Lit1(u"Old Friend")));

@@ -171,6 +171,8 @@ public:
     }
     template <uint32_t CHILD>
     void ChooseBySign(GmChatEditCharacter& in);
+    void TypeName(GmChatEditCharacter& in);
+    void TypeMessage(GmChatEditCharacter& in);
     void ChangeName()
     {
         UpdateLimit(m_tab);
@@ -198,7 +200,8 @@ public:
     {
         const std::u16string text = GetText(CHILD);
         CtDraftSet(BOX, text.c_str(), FrHasKeyFocus(Child(CHILD)));
-        if (CHILD == MESSAGE && !text.empty())     // for the same readers, also where that tab wasn't the player's choice
+        if (CHILD == MESSAGE &&
+            !text.empty())     // for the same readers, also where that tab wasn't the player's choice
             PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(m_tab));
     }
 
@@ -467,6 +470,21 @@ void Chat::ChooseBySign(GmChatEditCharacter& in)
         OpenTab(*tab);
 }
 
+// A comma ends the name of who hears a whisper, and the blank behind it isn't part of the message.
+void Chat::TypeName(GmChatEditCharacter& in)
+{
+    ChooseBySign<NAME>(in);
+    if (in.character != u',' || GetText(NAME).empty())
+        return;
+    in.isTaken = true;
+    EndName();
+}
+void Chat::TypeMessage(GmChatEditCharacter& in)
+{
+    ChooseBySign<MESSAGE>(in);
+    in.isTaken |= in.character == u' ' && m_tab == WHISPER && GetText(MESSAGE).empty();
+}
+
 void Chat::MessageKey(GmChatEditKey& in)
 {
     in.isTaken = true;
@@ -653,13 +671,13 @@ constexpr FrRow<Chat> ROWS[] = {
     FrFrom<TABS, CtlChanged, &Chat::ChooseTab>,
     FrFrom<LOG, GmChatNameClicked, &Chat::WhisperTo>,
     FrFrom<MESSAGE, GmChatEditKey, &Chat::MessageKey>,
-    FrFrom<MESSAGE, GmChatEditCharacter, &Chat::ChooseBySign<MESSAGE>>,
+    FrFrom<MESSAGE, GmChatEditCharacter, &Chat::TypeMessage>,
     FrFrom<MESSAGE, CtlChanged, &Chat::ChangeMessage>,
     FrFrom<MESSAGE, CtlEditLeft, &Chat::LeaveBox>,
     FrFrom<MESSAGE, GmChatEditAsksColor, &Chat::TellColor>,
     FrFrom<MESSAGE, FrDestroyedNote, &Chat::KeepDraft<MESSAGE, CtDraftBox::MESSAGE>>,
     FrFrom<NAME, GmChatEditKey, &Chat::NameKey>,
-    FrFrom<NAME, GmChatEditCharacter, &Chat::ChooseBySign<NAME>>,
+    FrFrom<NAME, GmChatEditCharacter, &Chat::TypeName>,
     FrFrom<NAME, CtlChanged, &Chat::ChangeName>,
     FrFrom<NAME, CtlEditWordClicked, &Chat::EndName>,
     FrFrom<NAME, CtlEditLeft, &Chat::LeaveBox>,
