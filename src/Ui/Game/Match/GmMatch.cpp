@@ -111,7 +111,7 @@ void Card::AddEmblem(PartyId party)
     if (const EmblemDesign* design = MsCliMatchGetEmblem(party))
         FrSendMessage(doll, GmDollEmblemMsg{*design});
     FrSendMessage(doll, GmDollEmblemColorMsg{color});
-    FrSendMessage(doll, GmDollFocusMsg{GmDollPreset::CHEST_FRONT, true});
+    FrSendMessage(doll, GmDollFocusMsg{GmDollPreset::CHEST_FRONT, true, -GM_DOLL_FRONT});     // as on a back
 }
 
 constexpr FrRow<Card> CARD_ROWS[] = {
