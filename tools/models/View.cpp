@@ -128,8 +128,8 @@ private:
         std::array<Vec3, 3> at;
         for (size_t i = 0; i < 3; ++i)
         {
-            const Vec3 seen = Seen(corners[i]->position);
-            at[i] = {seen.x * m_scale + m_origin.x, seen.y * m_scale + m_origin.y, seen.z};
+            const Vec3 seen = Seen(corners[i]->position), out = Seen(corners[i]->normal) * (m_options.bold * FINENESS);
+            at[i] = {seen.x * m_scale + m_origin.x + out.x, seen.y * m_scale + m_origin.y + out.y, seen.z};
         }
         const float area = (at[1].x - at[0].x) * (at[2].y - at[0].y) - (at[2].x - at[0].x) * (at[1].y - at[0].y);
         if (std::abs(area) < 1e-6f)

@@ -11,6 +11,7 @@ struct ViewOptions
     float roll = 0;         // in the plane of the picture
     float scale = 0;        // pixels for a unit; 0: everything fits in
     Vec2 origin = {};       // the pixel at which the model stands then
+    float bold = 0;         // pixels by which all of it grows, so that one also sees what is slim
     Color skin = {0.85f, 0.64f, 0.49f};
     Color sun = {1, 1, 1};
     Color sky = {1, 1, 1};

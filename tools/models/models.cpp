@@ -154,6 +154,7 @@ bool MakeModel(const Description& model, const std::vector<Description>& models,
         ViewOptions view;
         view.turn = 1.35f;
         view.roll = 0.8f;
+        view.bold = 1;
         const Picture picture = DrawView({&shape, 1}, view);
         content.picture = Output::MakeTexture(picture, false);
         content.pictureMask = Output::MakeTexture(picture, true);
