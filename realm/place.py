@@ -52,6 +52,7 @@ LOOKS_ON, FORWARD = FacingMode.KEPT, FacingMode.FORWARD
 FACINGS = {FacingMode.FORWARD: (1, 0), FacingMode.FORWARD_LEFT: (2, -1), FacingMode.FORWARD_RIGHT: (2, 1),
            FacingMode.BACK: (-1, 0), FacingMode.BACK_LEFT: (-1, -1), FacingMode.BACK_RIGHT: (-1, 1),
            FacingMode.LEFT: (0, -1), FacingMode.RIGHT: (0, 1)}
+SUMMONED = 50.0, 50.0           # ahead and aside of whoever summons somebody
 SHUTS_AFTER, REFILLS = 5, 600   # seconds, of a chest
 KEPT = 60                       # seconds, in which what somebody has won is for one of the party
 
@@ -602,9 +603,9 @@ class Place(Fights):
         self.tell(('AgentTransform', agent.id, agent.shape))
 
     def summon(self, user, model, name, level, health):
-        """Somebody on the user's side, who is with the party."""
-        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), self.find_room(user.spot), name, user.tag,
-                      most_health=health)
+        """Somebody on the user's side, who is with the party, and where the user looks: clients look through who stands behind."""
+        at = self.find_room(user.spot, SUMMONED, facing=user.motion.facing)
+        agent = Agent(self, AgentType.CHARACTER, self.define(model, level), at, name, user.tag, most_health=health)
         agent.master = user.player
         self.add(agent)
         if agent.master and agent.master.party:

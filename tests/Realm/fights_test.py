@@ -488,6 +488,16 @@ class Fights(PlaceTest):
         spirits = [agent.master for agent in self.place.agents.values() if agent.master]
         self.assertEqual(spirits, [self.hero, self.friend])
 
+    def test_one_sees_the_spirit_that_one_summons(self):
+        for facing in (1.0, 0.0), (0.0, -1.0):
+            with self.subTest(facing=facing):
+                user = self.hero.agent
+                user.motion.facing = facing
+                user.resting.clear()
+                self.use(SPIRIT)
+                *_, spirit = (agent for agent in self.place.agents.values() if agent.master)
+                self.assertGreater(sum((there - here) * way for there, here, way in zip(spirit.at, user.at, facing)), 0)
+
     def test_a_spirit_goes_with_whoever_has_summoned_it(self):
         for user in self.hero, self.friend:
             self.use(SPIRIT, user=user)
