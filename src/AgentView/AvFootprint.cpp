@@ -22,7 +22,7 @@ constexpr float TILE = 3072;     // one geoset for each
 constexpr float CELL = 96;       // of the terrain: two triangles, with the diagonal from the lower left
 constexpr size_t MOST_TILES = 256, MOST_VERTICES = 512;     // in each
 constexpr float HALF_LENGTH = 7, HALF_WIDTH = 3.5f;
-constexpr float LEAST_STEP = 3;
+constexpr float LEAST_STEP = 3, LEAST_GAP = 5;
 constexpr float ABOVE_GROUND = 1;
 constexpr uint32_t CATEGORY = 2;
 
@@ -46,6 +46,7 @@ static_assert(sizeof(Vertex) == 56);
 
 struct Footprint
 {
+    Vec2 place;
     uint32_t vertices, indices;
 };
 struct Tile
@@ -186,9 +187,9 @@ void Upload(const Tile& tile)
     GrDynasetSetIndices(tile.geoset.get(), tile.indices);
 }
 
-void Add(Tile& tile, const Polygons& polygons, const Vertex& frame)
+void Add(Tile& tile, const Vec2& place, const Polygons& polygons, const Vertex& frame)
 {
-    Footprint added = {};
+    Footprint added = {place};
     for (const Polygon& polygon : polygons)
     {
         added.vertices += static_cast<uint32_t>(polygon.count);
@@ -256,6 +257,12 @@ void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, 
     const uint32_t surface = MapGetSurfaceKind(place);
     if (place.plane || std::ranges::count(WITHOUT_TRACES, surface))
         return;
+    // They would darken each other, until a dancer stood on black spots.
+    const Vec2 at = {foot.x, foot.y};
+    Tile& tile = FindTile(foot);
+    if (std::ranges::any_of(tile.footprints, [&](const Footprint& other)
+                            { return Vec2LengthSquared(other.place - at) < LEAST_GAP * LEAST_GAP; }))
+        return;
     const Trace trace = TraceOn(surface);
 
     const Vec3 up = MapQueryTerrainNormal(place);
@@ -279,7 +286,7 @@ void AvFootprintAdd(const PathPos& place, const Vec3& foot, const Vec2& facing, 
     s_polygons[0].Add(corner(1, -1, {right, bottom}));
     s_polygons[0].Add(corner(-1, -1, {left, bottom}));
     CutAlongGround(s_polygons);
-    Add(FindTile(foot), s_polygons,
+    Add(tile, at, s_polygons,
         {.normal = up,
          .tangent = Vec3NormalizeTo(isOther ? -aside : aside) * trace.strength,
          .binormal = -ahead * trace.strength});

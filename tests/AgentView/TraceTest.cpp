@@ -156,6 +156,23 @@ TEST_F(FootprintTest, LieWhereTheFootWas)
         EXPECT_TRUE(IsPrinted(first + Vec2{500, 500} + part)) << part.x << ", " << part.y;
 }
 
+TEST_F(FootprintTest, WhoeverDancesLeavesNoBlackSpots)
+{
+    const Rect map = MapGetRect();
+    const Vec2 start = {(map.x0 + map.x1) / 2 + 30, (map.y0 + map.y1) / 2 + 30};
+    const auto dance = [&]
+    {
+        Step(start);
+        Step(start + Vec2{10, 0});
+    };
+    dance();
+    const size_t once = DrawnNear(start).size();
+    EXPECT_GT(once, 0u);
+    for (int i = 0; i < 10; ++i)
+        dance();
+    EXPECT_EQ(DrawnNear(start).size(), once);
+}
+
 TEST_F(FootprintTest, OldOnesMakeRoom)
 {
     const Rect map = MapGetRect();
