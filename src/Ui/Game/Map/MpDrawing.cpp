@@ -77,7 +77,10 @@ void MpDrawing::Move(const MpScale& scale, Vec2 screen)
     m_pen = screen;
     const Vec2 point = scale.ToWorld(screen) / STEP;
     const auto cell = [](float value) { return static_cast<int32_t>(std::clamp(value, -32768.0f, 32767.0f)); };
-    m_drawn.push_back({cell(point.x), cell(point.y)});
+    const CompassPoint drawn = {cell(point.x), cell(point.y)};
+    if (!m_drawn.empty())     // at once: the server passes it on only in pieces
+        Draw(PointOf(m_drawn.back()), PointOf(drawn));
+    m_drawn.push_back(drawn);
     if (m_drawn.size() < PIECE)
         return;
     Send(1);
