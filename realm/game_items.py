@@ -443,8 +443,11 @@ class Items(Person):
     # ---------------------------------------------------------------------------------------------- commands
 
     @command('item')
-    def make_item(self, kind, count='1'):
+    def make_item(self, *words):
         """KIND [COUNT], as items.toml names them"""
+        kind, count = ' '.join(words), '1'
+        if kind not in KINDS and words[1:]:
+            kind, count = ' '.join(words[:-1]), words[-1]
         kind = expect(KINDS.get(kind), f'there is no "{kind}"; there are: {", ".join(KINDS)}')
         expect(int(count) > 0, f'there can\'t be {count}')
         together = STACK if kind.stacks else 1

@@ -83,6 +83,12 @@ class Items(PlayersTest):
         self.hero.make_item("pelt", str(2 * STACK))     # a larger stack would show as a small one
         self.assertEqual(sorted(item.quantity for item in mine.items if item.kind.name == "pelt"), [1, STACK, STACK, STACK])
 
+    async def test_names_of_several_words_need_no_quotes_in_a_command(self):
+        self.hero.commands = GameConnection.commands
+        for line, made in ("red dye", "1 red dye"), ("loose page 1", "1 loose page 1"), ("book 0 2", "2 book 0"), ('"red dye" 3', "3 red dye"):
+            with self.subTest(line):
+                self.assertEqual(GameConnection.obey(self.hero, "item " + line), made)
+
     async def test_each_page_comes_out_of_a_book_and_fits_in_again(self):
         hero, book = self.hero, self.hero.own("book 0")
         whole, aside = book.pages, hero.own("loose page 1")
