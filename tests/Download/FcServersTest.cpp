@@ -156,26 +156,10 @@ TEST(FcServers, ASounderOneWaitsForNoneOfItsGroup)
 // But they may be the sound ones, so they have their turn in this run.
 TEST(FcServers, ArentAmongTheSoundestWhenTheyKeepTheClientWaiting)
 {
-    const struct
-    {
-        const char* what;
-        Servers::Known other;
-        bool isLate;
-    } cases[] = {
-        {"it has just been tried", {0, 0, 100}, false},
-        {"it holds the line", {0, 0, 3001}, true},
-        {"no connect is answered", {0, 0, 3001, 0, FcServerState::CONNECTING}, true},
-        {"it hasn't had its turn", {0, 0, 10001, 0, FcServerState::IDLE}, false},
-        {"it is only slower", {0, 250, 3001}, false},
-        {"it has announced itself too late", {0, 3001, 3001}, true},
-    };
-    for (const auto& c : cases)
-    {
-        Servers servers({{0, 100}, c.other});
-        servers.CountWaits(NOW);
-        EXPECT_EQ(servers.Soundest(NOW) == std::vector{Address(0).ip}, c.isLate) << c.what;
-        EXPECT_EQ(servers.begin()[1]->failures, 0u) << c.what;
-    }
+    const Servers slower({{0, 100}, {0, 250}}), late({{0, 100}, {0, 3001}});
+    EXPECT_TRUE(slower.Soundest().empty()) << "all are sound";
+    EXPECT_EQ(late.Soundest(), std::vector{Address(0).ip});
+    EXPECT_EQ(late.begin()[1]->failures, 0u);
 }
 
 TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
@@ -212,8 +196,8 @@ TEST(FcServers, AreForgottenWhenTheirNameLeadsElsewhere)
     EXPECT_EQ(look({5, 4}), (std::vector{1, 2, 4, 9, 5})) << "who stays keeps its turn";
 }
 
-// Or each start of the client within the same run would begin with the one that has sent nothing of use.
-TEST(FcServers, RememberWhoFailed)
+// Or each start would begin with a quick one that sends nothing of use.
+TEST(FcServers, WaitForThoseThatHaveDoneWell)
 {
     FcServers servers;
     const auto announce = [&](uint8_t last)
@@ -225,18 +209,17 @@ TEST(FcServers, RememberWhoFailed)
         server->lastTried = NOW;
         return server.get();
     };
-    announce(0)->failures = 1;
-    announce(1);
-    for (const auto& server : servers)
-        server->state = FcServerState::IDLE;
-    servers.RemoveIdle(NOW);
-    EXPECT_TRUE(servers.IsEmpty());
+    const uint32_t preferred[] = {Address(1).ip, Address(2).ip};
+    servers.Prefer(preferred);
+    const FcServer* const other = announce(0);
+    EXPECT_FALSE(servers.Best(NOW)) << "they are still looked up";
+    EXPECT_EQ(servers.Best(NOW + 20000), other) << "for too long";
 
-    FcServer* const failed = announce(0);
-    EXPECT_FALSE(servers.Best(NOW)) << "the other one is still looked up";
-    failed->lastTried = NOW + 20000;
-    EXPECT_EQ(servers.Best(NOW + 20000), failed) << "the other one may never come back";
-    const FcServer* const other = announce(1);
+    FcServer* const preferredOne = announce(1);
+    EXPECT_EQ(servers.Best(NOW), preferredOne);
+    preferredOne->failures = 1;
+    EXPECT_FALSE(servers.Best(NOW)) << "there may be the second one";
+    servers.StopAwaiting();
     EXPECT_EQ(servers.Best(NOW), other);
 }
 
@@ -247,12 +230,12 @@ TEST(FcServers, RememberAllThatHaveDoneWell)
     for (const uint8_t failing : {0, 1})
     {
         FcServers servers;
-        servers.Prefer(soundest, NOW);
+        servers.Prefer(soundest);
         for (uint8_t last = 0; last < 3; ++last)
             servers.Add(Address(last), last, NOW);
-        EXPECT_EQ(servers.Soundest(NOW), soundest);
+        EXPECT_EQ(servers.Soundest(), soundest);
         ++servers.begin()[failing]->failures;
-        soundest = servers.Soundest(NOW);
+        soundest = servers.Soundest();
     }
     EXPECT_EQ(soundest, std::vector{Address(2).ip});
 }

@@ -32,14 +32,7 @@ void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
         known = m_servers.end() - 1;
         (*known)->address = address;
         (*known)->lastTried = now - SERVER_REST_MS - 1;
-        (*known)->failures = m_hasPreferred + m_failures[name];
-        const auto removed =
-            std::ranges::find_if(m_removed, [&](const Removed& one) { return ExeAddrEqualIp(one.address, address); });
-        if (removed != m_removed.end())
-        {
-            (*known)->failures = removed->failures;
-            m_removed.erase(removed);
-        }
+        (*known)->failures = std::erase(m_missing, address.ip) ? 0 : m_hasPreferred + m_failures[name];
     }
     (*known)->name = name;
     (*known)->group = GROUP_OF_NAME[name];
@@ -60,35 +53,26 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresse
     std::erase_if(m_servers, isGone);
 }
 
-void FcServers::Prefer(std::span<const uint32_t> addresses, TimeMs now)
+void FcServers::Prefer(std::span<const uint32_t> addresses)
 {
-    m_hasPreferred |= !addresses.empty();
-    for (const uint32_t ip : addresses)
-        if (std::ranges::none_of(m_removed, [&](const Removed& one) { return one.address.ip == ip; }))
-            m_removed.push_back({{.ip = ip}, 0, now});
+    m_hasPreferred = m_awaitsMissing = !addresses.empty();
+    m_missing.assign(addresses.begin(), addresses.end());
 }
 
-std::vector<uint32_t> FcServers::Soundest(TimeMs now) const
+std::vector<uint32_t> FcServers::Soundest() const
 {
     std::vector<std::pair<uint32_t, uint32_t>> all;     // failures and address
     for (const auto& server : m_servers)
         all.emplace_back(server->failures + (server->latency > PATIENCE_MS), server->address.ip);
-    for (const Removed& one : m_removed)
-        if (Since(one.since, now) < SOUNDER_PATIENCE_MS)     // else it may be gone for good
-            all.emplace_back(one.failures, one.address.ip);
+    if (m_awaitsMissing)     // else they may be gone for good
+        for (const uint32_t ip : m_missing)
+            all.emplace_back(0, ip);
     std::ranges::sort(all);
     std::vector<uint32_t> soundest;
     for (const auto& [failures, ip] : all)
         if (failures == all.front().first)
             soundest.push_back(ip);
     return m_hasPreferred || soundest.size() < all.size() ? soundest : std::vector<uint32_t>{};
-}
-
-void FcServers::CountWaits(TimeMs now)
-{
-    for (const auto& server : m_servers)
-        if (server->state == FcServerState::CONNECTING || server->state == FcServerState::CONNECTED)
-            server->latency = std::max(server->latency, Since(server->lastTried, now));
 }
 
 // Those that have failed more often take neither its place nor its time.
@@ -144,9 +128,8 @@ bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
     const bool isEarly = Since(best.lastTried, now) < SOUNDER_PATIENCE_MS;
     const auto isWorthIt = [&](const auto& server)
     { return server->failures < best.failures && (isEarly || server->state == FcServerState::CONNECTED); };
-    const auto mayComeBack = [&](const Removed& server)
-    { return server.failures < best.failures && Since(server.since, now) < SOUNDER_PATIENCE_MS; };
-    return std::ranges::any_of(m_servers, isWorthIt) || std::ranges::any_of(m_removed, mayComeBack);
+    return std::ranges::any_of(m_servers, isWorthIt) ||
+           (isEarly && best.failures && m_awaitsMissing && !m_missing.empty());
 }
 
 FcServer* FcServers::Best(TimeMs now) const
@@ -190,20 +173,7 @@ bool FcServers::PutLast(FcServer& server) const
     return hasOther;
 }
 
-void FcServers::RemoveIdle(TimeMs now)
+bool FcServers::AreIdle() const
 {
-    std::erase_if(m_servers,
-                  [&](const auto& server)
-                  {
-                      if (server->state != FcServerState::IDLE)
-                          return false;
-                      m_removed.push_back({server->address, server->failures, now});
-                      return true;
-                  });
-}
-
-void FcServers::GiveUpRemoved(TimeMs now)
-{
-    for (Removed& server : m_removed)
-        server.since = now - SOUNDER_PATIENCE_MS;
+    return std::ranges::all_of(m_servers, [](const auto& server) { return server->state == FcServerState::IDLE; });
 }

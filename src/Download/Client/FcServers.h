@@ -64,7 +64,6 @@ public:
     static constexpr uint8_t GROUP_OF_NAME[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};
 
     // A new one may be tried at once. One that is known by its address, whatever the port, keeps its turn, but changes its group.
-    // Failures from before RemoveIdle still count.
     void Add(const ExeAddress& address, uint32_t name, TimeMs now);
 
     // Where a name leads now, which may be elsewhere each time. Those to which it led before are forgotten, but for any that
@@ -72,14 +71,14 @@ public:
     void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
 
     // The servers of these addresses have done better than others in an earlier run: all others count as failed.
-    void Prefer(std::span<const uint32_t> addresses, TimeMs now);
+    void Prefer(std::span<const uint32_t> addresses);
+
+    // All names have been looked up: preferred ones to which none has led aren't waited for.
+    void StopAwaiting() { m_awaitsMissing = false; }
 
     // The addresses of those that have failed least often, for the next run: to be slow to announce itself counts as a
     // failure there. None until somebody has failed.
-    std::vector<uint32_t> Soundest(TimeMs now) const;
-
-    // Nobody waits any longer for those that haven't announced themselves.
-    void CountWaits(TimeMs now);
+    std::vector<uint32_t> Soundest() const;
 
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
@@ -93,11 +92,7 @@ public:
     // Lets the server come after all others from now on. False when there are none.
     bool PutLast(FcServer& server) const;
 
-    void RemoveIdle(TimeMs now);
-
-    // All names have been looked up: those to which none has led again aren't waited for.
-    void GiveUpRemoved(TimeMs now);
-
+    bool AreIdle() const;
     bool IsEmpty() const { return m_servers.empty(); }
     size_t Count() const { return m_servers.size(); }
     auto begin() const { return m_servers.begin(); }
@@ -108,15 +103,8 @@ private:
     bool IsSettled(uint32_t group, const FcServer& best, TimeMs now) const;
     bool WaitsForSounder(const FcServer& best, TimeMs now) const;
 
-    struct Removed
-    {
-        ExeAddress address;
-        uint32_t failures;
-        TimeMs since;
-    };
-
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
-    std::vector<Removed> m_removed;                       // and not added again yet
+    std::vector<uint32_t> m_missing;                      // addresses of preferred ones to which no name has led yet
     uint32_t m_failures[std::size(GROUP_OF_NAME)] = {};     // of names, for the next servers to which they lead
-    bool m_hasPreferred = false;
+    bool m_hasPreferred = false, m_awaitsMissing = false;
 };

@@ -47,6 +47,8 @@ struct Kept
 {
     uint16_t port = GAME_PORT;     // that worked
     std::vector<uint32_t> trusted;     // the addresses of servers that have done better than others
+
+    bool operator==(const Kept&) const = default;
 };
 
 struct State
@@ -137,9 +139,11 @@ void Keep(Value& kept, const Value& value)
         s_state.ticksToSave = TICKS_TO_SAVE;
 }
 
+// While nobody has announced himself, the network may be to blame.
 void KeepSoundest()
 {
-    Keep(s_state.kept.trusted, s_state.servers.Soundest(ExeTimeGetMs()));
+    if (std::ranges::any_of(s_state.servers, [](const auto& server) { return server->program; }))
+        Keep(s_state.kept.trusted, s_state.servers.Soundest());
 }
 
 void ShutDown(FcServer& server)
@@ -172,8 +176,6 @@ void FcSrvSelectServer()
     if (!chosen)
         return;
 
-    if (chosen != old)
-        s_state.servers.CountWaits(ExeTimeGetMs());
     // Those that are only connecting may turn out to be quicker.
     for (const auto& other : s_state.servers)
         if (other.get() != chosen)
@@ -187,7 +189,6 @@ void Drop(FcServer& server)
 {
     server.changesPort |= server.state == FcServerState::CONNECTED;
     ++server.failures;
-    KeepSoundest();
     if (s_state.selected == &server)
         Keep(s_state.kept.port, GAME_PORT);     // others may not listen where it does
     ShutDown(server);
@@ -322,7 +323,6 @@ bool OnConnectFailed(FcServer& server)
     server.state = FcServerState::IDLE;
     // Else it was given up here, or it may still answer on the other port.
     server.failures += !s_state.isStopping && server.isOnOtherPort;
-    server.latency = std::max(server.latency, ExeTimeGetMs() - server.lastTried);
     server.changesPort = true;
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
@@ -349,10 +349,7 @@ bool OnClosed(FcServer& server)
     const bool wasIdle =
         s_state.selected == &server && !s_state.isBusy && ExeTimeGetMs() - server.lastTried >= MOST_SILENT_MS;
     if (server.state != FcServerState::CLOSING && !wasIdle)     // else it was given up here
-    {
         ++server.failures;
-        KeepSoundest();
-    }
     server.state = FcServerState::IDLE;
     server.splitter = {};     // with its buffer
     FcSrvOnDisconnect(server);
@@ -475,6 +472,8 @@ Kept Load()
 
 void Save(const Kept& kept)
 {
+    if (kept == Load())
+        return;
     const KeptProfile stored;
     ProfileSetUnsigned(stored.profile.get(), SECTION, PORT_KEY, kept.port);
     for (size_t i = 0; i < kept.trusted.size(); ++i)
@@ -505,6 +504,22 @@ void WatchSelected(FcServer& server, TimeMs now)
     }
 }
 
+// One that takes connects but doesn't announce itself would keep its group from trying others.
+void WatchAwaited(TimeMs now)
+{
+    for (const auto& server : s_state.servers)
+    {
+        if (server->state != FcServerState::CONNECTING && server->state != FcServerState::CONNECTED)
+            continue;
+        const uint32_t waited = now - server->lastTried;
+        server->latency = std::max(server->latency, waited);
+        if (server->state == FcServerState::CONNECTED && waited >= MOST_SILENT_MS)
+            Drop(*server);
+        else if (server->state == FcServerState::CONNECTING && waited >= MOST_CONNECTING_MS)
+            SocketCancelConnect(FcSrvSocketNotify, server->connectId);
+    }
+}
+
 void LookForServers()
 {
     for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
@@ -520,6 +535,7 @@ int32_t FcSrvTimerProc(uintptr_t)
         const TimeMs now = ExeTimeGetMs();
         if (s_state.ticksToSave && !--s_state.ticksToSave)
             toSave = s_state.kept;
+        WatchAwaited(now);
         const bool wantsOther = !s_state.selected || s_state.allowance.IsOver();
         if (wantsOther && now - s_state.lastRound >= LOOKUP_ROUND_MS)
             FcSrvLookupRound();
@@ -527,13 +543,7 @@ int32_t FcSrvTimerProc(uintptr_t)
             WatchSelected(*s_state.selected, now);
         else
             LookForServers();
-
-        // One that takes connects but doesn't announce itself would keep its group from trying others.
-        for (const auto& server : s_state.servers)
-            if (server->state == FcServerState::CONNECTED && now - server->lastTried >= MOST_SILENT_MS)
-                Drop(*server);
-            else if (server->state == FcServerState::CONNECTING && now - server->lastTried >= MOST_CONNECTING_MS)
-                SocketCancelConnect(FcSrvSocketNotify, server->connectId);
+        KeepSoundest();
     }
     if (toSave)
         Save(*toSave);
@@ -550,7 +560,6 @@ void FcSrvSelect(FcServer& server)
     s_state.patience.Renew(server.lastReceived);
     s_state.allowance.Renew(server.failures);
     Keep(s_state.kept.port, ExeAddrGetPort(server.address));
-    KeepSoundest();
 
     char16_t address[32];
     ExeAddrToString(server.address, address, std::size(address), ExeAddrStyle::IP_AND_PORT);
@@ -571,7 +580,7 @@ void FcSrvOnLookup(uintptr_t number, const char16_t*, std::span<const ExeAddress
         FcSrvConnectNext(FcServers::GROUP_OF_NAME[number]);
     }
     if (wasLookingUp && !IsLookingUp() && !s_state.isStopping)
-        s_state.servers.GiveUpRemoved(ExeTimeGetMs());
+        s_state.servers.StopAwaiting();
 }
 
 bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
@@ -603,13 +612,15 @@ bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
 
 void FcSrvStart(bool useFullNames)
 {
-    const Kept kept = Load();
+    const Kept loaded = Load();
     const std::lock_guard guard(g_fcLock);
     if (!ED_CHECK(!s_state.timer))
         return;
     s_state.usesFullNames = useFullNames;
-    s_state.kept = s_state.loaded = kept;
-    s_state.servers.Prefer(kept.trusted, ExeTimeGetMs());
+    s_state.loaded = loaded;
+    if (s_state.kept.trusted.empty())     // else the client begins anew, and knows more
+        s_state.kept = loaded;
+    s_state.servers.Prefer(s_state.kept.trusted);
     s_state.isStopping = false;
     FcSrvLookupRound();
     ExeTimerCreate(&s_state.timer, FcSrvTimerProc, TICK_MS, 0, PropGetContext());
@@ -625,31 +636,28 @@ void FcSrvStop()
     }
     if (timer)
         ExeTimerDestroy(timer, EXE_TIMER_WAIT);
-    std::optional<Kept> toSave;
+    Kept toSave;
     {
         const std::lock_guard guard(g_fcLock);
         FcStopWaiting();
+        KeepSoundest();
         // Sound servers hang up as soon as there is a new version, and when they are asked for files of the old one.
+        toSave = s_state.kept;
         if (FcIsOutdated())
-            Keep(s_state.kept.trusted, s_state.loaded.trusted);
-        if (s_state.ticksToSave)
-            toSave = s_state.kept;
+            toSave.trusted = s_state.loaded.trusted;
         for (const auto& server : s_state.servers)
             ShutDown(*server);
     }
-    if (toSave)
-        Save(*toSave);
+    Save(toSave);
     SocketCancelConnect(FcSrvSocketNotify, 0);
     ExeAddrCancelLookup(FcSrvOnLookup, 0);
 
     for (;; ExeSleep(10))
     {
         const std::lock_guard guard(g_fcLock);
-        s_state.servers.RemoveIdle(ExeTimeGetMs());
-        if (!s_state.servers.IsEmpty() || IsLookingUp())
+        if (!s_state.servers.AreIdle() || IsLookingUp())
             continue;
-        // The next start would else begin with the same server again, whatever that has sent.
-        s_state = {.servers = std::move(s_state.servers), .kept = s_state.kept};
+        s_state = {.kept = s_state.kept};
         return;
     }
 }
@@ -728,7 +736,6 @@ bool FcLeaveServer()
     const std::lock_guard guard(g_fcLock);
     if (!s_state.latest || !s_state.servers.PutLast(*s_state.latest))
         return false;
-    KeepSoundest();
     FcSrvDropServer();
     return true;
 }
@@ -739,13 +746,6 @@ void FcStopWaiting()
     // For files that a server owes. While he plays, nobody waits for them.
     if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
         FcLeaveServer();
-    // For one that is slow to announce itself, although another one has.
-    const auto hasAnnounced = [](const auto& server) { return server->state == FcServerState::ANNOUNCED; };
-    if (!s_state.selected && std::ranges::any_of(s_state.servers, hasAnnounced))
-    {
-        s_state.servers.CountWaits(ExeTimeGetMs());
-        KeepSoundest();
-    }
 }
 
 void FcSrvSetWindow(uint32_t set)
@@ -755,12 +755,8 @@ void FcSrvSetWindow(uint32_t set)
         return;
     // The player goes on. Else each map would take as long, although others may be quicker.
     const bool hasWaited = s_state.allowance.TakeLateness() && s_state.window == FcWindow::WIDE;
-    if (s_state.selected && hasWaited)
-    {
-        if (s_state.servers.PutLevel(*s_state.selected))
-            Drop(*s_state.selected);
-        KeepSoundest();
-    }
+    if (s_state.selected && hasWaited && s_state.servers.PutLevel(*s_state.selected))
+        Drop(*s_state.selected);
     s_state.window = static_cast<FcWindow>(set);
     if (s_state.selected)
         FcSrvSendWindow(*s_state.selected);
