@@ -31,7 +31,7 @@ def make_secret(keys):
 def make_mask(secret):
     """A factor that only the realm knows, and what takes it away again once it was raised with the secret."""
     factor = secrets.randbelow(PRIME - 2) + 2
-    return factor, pow(factor, -secret, PRIME)
+    return [factor, pow(factor, -secret, PRIME)]
 
 
 def agree(value, secret):
@@ -40,7 +40,9 @@ def agree(value, secret):
     number = int.from_bytes(value, 'little')
     if not 1 < number < PRIME - 1:
         raise BadMessage('a value that anybody could guess')
-    factor, rest = make_mask(secret)
+    mask = make_mask(secret)
+    factor, rest = mask
+    mask[:] = [each * each % PRIME for each in mask]        # or somebody could try out which values make small numbers with it
     agreed = pow(number * factor, secret, PRIME) * rest % PRIME
     return hmac.digest(value, agreed.to_bytes(SIZE, 'little'), 'sha256')
 

@@ -232,10 +232,13 @@ class Lines(unittest.IsolatedAsyncioTestCase):
     async def test_no_client_chooses_what_the_secret_is_used_on(self):
         """The time that it takes would tell the secret."""
         value, secret = pow(2, 7, seal.PRIME), KEYS["seal_secret"]
+        agreed = hmac.digest(value.to_bytes(192, "little"), pow(value, secret, seal.PRIME).to_bytes(192, "little"), "sha256")
+        used = [value]
         with unittest.mock.patch("seal.pow", side_effect=pow, create=True) as raised:
-            agreed = seal.agree(value.to_bytes(192, "little"), secret)
-        self.assertNotIn(value, [call.args[0] % seal.PRIME for call in raised.call_args_list])
-        self.assertEqual(agreed, hmac.digest(value.to_bytes(192, "little"), pow(value, secret, seal.PRIME).to_bytes(192, "little"), "sha256"))
+            for _ in range(3):
+                self.assertEqual(seal.agree(value.to_bytes(192, "little"), secret), agreed)
+                used.append(raised.call_args.args[0] % seal.PRIME)
+        self.assertEqual(len(set(used)), 4, "who sends a value again could learn from it")
 
     async def test_nobody_waits_for_a_message_that_comes_in_tiny_records(self):
         slow, quick = [await self.call(AuthenticationConnection, address) for address in ("127.0.0.2", "127.0.0.3")]
