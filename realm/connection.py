@@ -352,6 +352,7 @@ class MessageConnection(Connection):
     HIDES = False           # whether clients show there, and not before, what lets them in
     LEADING_AWAY = ()       # messages after which the client no longer shows what it did
     rests_until = 0.0       # those who ask for much, by time.monotonic(), at all servers
+    agrees_from = 0.0       # on the next key, in the same way
 
     def __init_subclass__(cls):
         cls.messages = wire.Messages(cls.NAME)
@@ -424,9 +425,8 @@ class MessageConnection(Connection):
         fault = await self.meet_fault('open')
         has_wrong_key = fault and fault.does == 'wrong-key'
         is_sealed = len(value) == seal.SIZE
-        await self.take_turn()
         if is_sealed:
-            self.start_seals(value, 1 if has_wrong_key else 0)
+            await self.agree_on_key(self.start_seals, value, has_wrong_key)
             if self.HIDES and not refusal:
                 raise Ended('others could see what lets it in')
             if self.HIDES:
@@ -440,13 +440,22 @@ class MessageConnection(Connection):
         if refusal:
             raise Ended(f'refused with {refusal}')
         if not is_sealed:
-            self.start_ciphers(value, 1 if has_wrong_key else 0)
+            await self.agree_on_key(self.start_ciphers, value, has_wrong_key)
         if has_wrong_key:
             # What a client without the key makes of any message. So many bytes can't all look like good ones.
             self.writer.write(secrets.token_bytes(16384))
             await self.reader.read()
             raise Ended('the client has another key')
         self.greet()
+
+    async def agree_on_key(self, start, value, has_wrong_key):
+        """Takes longer than most of what clients ask for, and anybody can ask for it. So it has half of the realm's time at most."""
+        async with self.queue:
+            while (rest := MessageConnection.agrees_from - time.monotonic()) > 0:
+                await asyncio.sleep(rest)
+            began = time.thread_time()
+            start(value, 1 if has_wrong_key else 0)
+            MessageConnection.agrees_from = time.monotonic() + time.thread_time() - began
 
     def start_seals(self, value, error):
         secret, nonce = seal.agree(value, self.realm.keys['seal_secret'] + error), secrets.token_bytes(seal.NONCE)

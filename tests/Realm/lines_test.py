@@ -3,6 +3,7 @@ import asyncio
 import contextlib
 import copy
 import hmac
+import itertools
 import os
 import socket
 import struct
@@ -252,6 +253,18 @@ class Lines(unittest.IsolatedAsyncioTestCase):
         await asyncio.wait(answers, return_when=asyncio.FIRST_COMPLETED)
         self.assertEqual([answer.done() for answer in answers], [False, True])
         await answers[0]
+
+    async def test_those_who_come_at_once_leave_time_for_everybody_else(self):
+        callers = [await self.call(AuthenticationConnection, f"127.0.0.{number}") for number in range(2, 12)]
+        agree, turn, agreed = seal.agree, 0, []
+        with (unittest.mock.patch("seal.agree", lambda *values: agreed.append(turn) or agree(*values)),
+              unittest.mock.patch("time.thread_time", itertools.count(0, 0.05).__next__)):        # so long it takes
+            opened = asyncio.gather(*(caller.open_sealed(bytes(16)) for caller in callers))
+            while not opened.done():
+                turn += 1
+                await asyncio.sleep(0)
+        self.assertEqual(await opened, [None] * 10)
+        self.assertGreater(len(set(agreed)), 5, "they had the realm's time for themselves")
 
     async def test_a_realm_on_loopback_addresses_is_its_users_own(self):
         await self.log_in()
