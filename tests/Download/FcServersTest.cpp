@@ -157,8 +157,8 @@ TEST(FcServers, ASounderOneWaitsForNoneOfItsGroup)
 TEST(FcServers, ArentAmongTheSoundestWhenTheyKeepTheClientWaiting)
 {
     const Servers slower({{0, 100}, {0, 250}}), late({{0, 100}, {0, 3001}});
-    EXPECT_TRUE(slower.Soundest().empty()) << "all are sound";
-    EXPECT_EQ(late.Soundest(), std::vector{Address(0).ip});
+    EXPECT_TRUE(slower.Soundest().addresses.empty()) << "all are sound";
+    EXPECT_EQ(late.Soundest().addresses, std::vector{Address(0).ip});
     EXPECT_EQ(late.begin()[1]->failures, 0u);
 }
 
@@ -209,8 +209,7 @@ TEST(FcServers, WaitForThoseThatHaveDoneWell)
         server->lastTried = NOW;
         return server.get();
     };
-    const uint32_t preferred[] = {Address(1).ip, Address(2).ip};
-    servers.Prefer(preferred);
+    servers.Prefer({{Address(1).ip, Address(2).ip}});
     const FcServer* const other = announce(0);
     EXPECT_FALSE(servers.Best(NOW)) << "they are still looked up";
     EXPECT_EQ(servers.Best(NOW + 20000), other) << "for too long";
@@ -226,7 +225,7 @@ TEST(FcServers, WaitForThoseThatHaveDoneWell)
 // Else two quick ones could take turns: each start would wait for the one that did well the last time.
 TEST(FcServers, RememberAllThatHaveDoneWell)
 {
-    std::vector<uint32_t> soundest;
+    FcTrusted soundest;
     for (const uint8_t failing : {0, 1})
     {
         FcServers servers;
@@ -237,7 +236,17 @@ TEST(FcServers, RememberAllThatHaveDoneWell)
         ++servers.begin()[failing]->failures;
         soundest = servers.Soundest();
     }
-    EXPECT_EQ(soundest, std::vector{Address(2).ip});
+    EXPECT_EQ(soundest, (FcTrusted{{Address(2).ip}, 1 << 2}));
+}
+
+TEST(FcServers, TrustANameThatLeadsElsewhereNow)
+{
+    FcServers servers;
+    servers.Prefer({{Address(1).ip}, 1 << 1});
+    servers.Add(Address(5), 1, NOW);
+    servers.Add(Address(6), 2, NOW);
+    EXPECT_EQ(servers.begin()[0]->failures, 0u);
+    EXPECT_EQ(servers.begin()[1]->failures, 1u);
 }
 
 TEST(FcServers, FewConnectAtATime)

@@ -32,7 +32,7 @@ void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
         known = m_servers.end() - 1;
         (*known)->address = address;
         (*known)->lastTried = now - SERVER_REST_MS - 1;
-        (*known)->failures = std::erase(m_missing, address.ip) ? 0 : m_hasPreferred + m_failures[name];
+        (*known)->failures = std::erase(m_missing, address.ip) ? 0 : m_failures[name];
     }
     (*known)->name = name;
     (*known)->group = GROUP_OF_NAME[name];
@@ -41,7 +41,7 @@ void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
 void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now)
 {
     const auto hasFailed = [&](const auto& server)
-    { return server->name == name && server->failures > m_hasPreferred + m_failures[name]; };
+    { return server->name == name && server->failures > m_failures[name]; };
     m_failures[name] += std::ranges::any_of(m_servers, hasFailed);
     for (const ExeAddress& address : addresses)
         Add(address, name, now);
@@ -53,26 +53,34 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresse
     std::erase_if(m_servers, isGone);
 }
 
-void FcServers::Prefer(std::span<const uint32_t> addresses)
+void FcServers::Prefer(const FcTrusted& trusted)
 {
-    m_hasPreferred = m_awaitsMissing = !addresses.empty();
-    m_missing.assign(addresses.begin(), addresses.end());
+    m_missing = trusted.addresses;
+    m_hasPreferred = m_awaitsMissing = !m_missing.empty();
+    for (uint32_t name = 0; name < std::size(m_failures); ++name)
+        m_failures[name] = m_hasPreferred && !(trusted.names >> name & 1);
 }
 
-std::vector<uint32_t> FcServers::Soundest() const
+FcTrusted FcServers::Soundest() const
 {
-    std::vector<std::pair<uint32_t, uint32_t>> all;     // failures and address
-    for (const auto& server : m_servers)
-        all.emplace_back(server->failures + (server->latency > PATIENCE_MS), server->address.ip);
+    const auto failures = [](const FcServer& server) { return server.failures + (server.latency > PATIENCE_MS); };
+    FcTrusted soundest;
     if (m_awaitsMissing)     // else they may be gone for good
-        for (const uint32_t ip : m_missing)
-            all.emplace_back(0, ip);
-    std::ranges::sort(all);
-    std::vector<uint32_t> soundest;
-    for (const auto& [failures, ip] : all)
-        if (failures == all.front().first)
-            soundest.push_back(ip);
-    return m_hasPreferred || soundest.size() < all.size() ? soundest : std::vector<uint32_t>{};
+        soundest.addresses = m_missing;
+    uint32_t least = soundest.addresses.empty() ? ~0u : 0;
+    for (const auto& server : m_servers)
+        least = std::min(least, failures(*server));
+    uint32_t failed = 0;     // names
+    for (const auto& server : m_servers)
+    {
+        const bool isSound = failures(*server) == least;
+        (isSound ? soundest.names : failed) |= 1u << server->name;
+        if (isSound)
+            soundest.addresses.push_back(server->address.ip);
+    }
+    soundest.names &= ~failed;
+    std::ranges::sort(soundest.addresses);
+    return m_hasPreferred || failed ? soundest : FcTrusted{};
 }
 
 // Those that have failed more often take neither its place nor its time.

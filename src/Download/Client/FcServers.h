@@ -57,6 +57,15 @@ struct FcServer
     bool IsOpen() const { return state == FcServerState::CONNECTED || state == FcServerState::ANNOUNCED; }
 };
 
+// Those that have done better than others.
+struct FcTrusted
+{
+    std::vector<uint32_t> addresses;
+    uint32_t names = 0;     // a bit for each whose servers all have: it may lead to another address next time
+
+    bool operator==(const FcTrusted&) const = default;
+};
+
 class FcServers
 {
 public:
@@ -70,15 +79,15 @@ public:
     // has announced itself once, and new ones take over their failures: else one of them would always be the soundest.
     void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
 
-    // The servers of these addresses have done better than others in an earlier run: all others count as failed.
-    void Prefer(std::span<const uint32_t> addresses);
+    // In an earlier run. All others count as failed.
+    void Prefer(const FcTrusted& trusted);
 
     // All names have been looked up: preferred ones to which none has led aren't waited for.
     void StopAwaiting() { m_awaitsMissing = false; }
 
-    // The addresses of those that have failed least often, for the next run: to be slow to announce itself counts as a
-    // failure there. None until somebody has failed.
-    std::vector<uint32_t> Soundest() const;
+    // Those that have failed least often, for the next run: to be slow to announce itself counts as a failure there. None until
+    // somebody has failed.
+    FcTrusted Soundest() const;
 
     // The server of a group whose turn it is; null while the group must wait.
     FcServer* NextToTry(uint32_t group, TimeMs now);
@@ -105,6 +114,6 @@ private:
 
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns
     std::vector<uint32_t> m_missing;                      // addresses of preferred ones to which no name has led yet
-    uint32_t m_failures[std::size(GROUP_OF_NAME)] = {};     // of names, for the next servers to which they lead
+    uint32_t m_failures[std::size(GROUP_OF_NAME)] = {};     // of names: new servers to which they lead begin with these
     bool m_hasPreferred = false, m_awaitsMissing = false;
 };

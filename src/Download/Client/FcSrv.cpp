@@ -29,7 +29,7 @@ constexpr uint32_t LOOKUP_ROUND_MS = 30000;
 constexpr uint16_t GAME_PORT = 6112;
 constexpr uint16_t WEB_PORT = 80;     // gets through where others don't
 constexpr char16_t SECTION[] = u"File";
-constexpr char16_t PORT_KEY[] = u"ClientPort", TRUSTED_KEY[] = u"Trusted";
+constexpr char16_t PORT_KEY[] = u"ClientPort", TRUSTED_KEY[] = u"Trusted", NAMES_KEY[] = u"TrustedNames";
 
 constexpr int32_t TICK_MS = 300;
 constexpr uint32_t TICKS_TO_SAVE = 17;
@@ -46,7 +46,7 @@ constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {
 struct Kept
 {
     uint16_t port = GAME_PORT;     // that worked
-    std::vector<uint32_t> trusted;     // the addresses of servers that have done better than others
+    FcTrusted trusted;
 
     bool operator==(const Kept&) const = default;
 };
@@ -465,8 +465,9 @@ Kept Load()
     Kept kept;
     if (const uint32_t port = value(PORT_KEY, 0); port && port <= 0xFFFF)
         kept.port = static_cast<uint16_t>(port);
-    while (const uint32_t ip = value(TRUSTED_KEY, kept.trusted.size()))
-        kept.trusted.push_back(ip);
+    while (const uint32_t ip = value(TRUSTED_KEY, kept.trusted.addresses.size()))
+        kept.trusted.addresses.push_back(ip);
+    kept.trusted.names = value(NAMES_KEY, 0);
     return kept;
 }
 
@@ -476,8 +477,9 @@ void Save(const Kept& kept)
         return;
     const KeptProfile stored;
     ProfileSetUnsigned(stored.profile.get(), SECTION, PORT_KEY, kept.port);
-    for (size_t i = 0; i < kept.trusted.size(); ++i)
-        ProfileSetUnsigned(stored.profile.get(), SECTION, TRUSTED_KEY, kept.trusted[i], static_cast<uint32_t>(i));
+    for (uint32_t i = 0; i < kept.trusted.addresses.size(); ++i)
+        ProfileSetUnsigned(stored.profile.get(), SECTION, TRUSTED_KEY, kept.trusted.addresses[i], i);
+    ProfileSetUnsigned(stored.profile.get(), SECTION, NAMES_KEY, kept.trusted.names);
     ProfileSave(stored.profile.get(), stored.name);
 }
 
@@ -618,7 +620,7 @@ void FcSrvStart(bool useFullNames)
         return;
     s_state.usesFullNames = useFullNames;
     s_state.loaded = loaded;
-    if (s_state.kept.trusted.empty())     // else the client begins anew, and knows more
+    if (s_state.kept.trusted.addresses.empty())     // else the client begins anew, and knows more
         s_state.kept = loaded;
     s_state.servers.Prefer(s_state.kept.trusted);
     s_state.isStopping = false;
