@@ -498,9 +498,7 @@ class AuthenticationConnection(MessageConnection):
 
     @answers('AuthStorePurchase')
     async def buy(self, request, *fields):
-        credentials = fields[5]
-        keys = self.realm.keys
-        if ciphers.open_credentials(credentials, keys['modulus'], keys['credential_secret']) is None:
+        if ciphers.open_credentials(fields[5], self.realm.keys) is None:
             return self.done(request, Result.IMPOSSIBLE)
         self.log('a purchase came with credentials that open')
         self.done(request)

@@ -1,6 +1,7 @@
 """The ciphers and digests of the protocols."""
 
 import hashlib
+import secrets
 import struct
 
 
@@ -58,8 +59,10 @@ def challenge_digest(client_value, server_value, credential):
     return digest(struct.pack('<II', client_value, server_value) + credential)
 
 
-def open_credentials(block, modulus, secret):
+def open_credentials(block, keys):
     """The text that a client encrypted for the store (RSA with OAEP), or nothing when the block is damaged."""
+    modulus = keys['modulus']
+
     def mask(seed, data):
         stream = b''.join(hashlib.sha1(seed + counter.to_bytes(4, 'big')).digest()
                           for counter in range(len(data) // 20 + 1))
@@ -68,7 +71,11 @@ def open_credentials(block, modulus, secret):
     number = int.from_bytes(block, 'big')
     if number >= modulus:
         return None
-    plain = pow(number, secret, modulus).to_bytes(len(block), 'big')
+    # The secret is never used on what a client chose: the time that it takes would tell it.
+    factor = secrets.randbelow(modulus - 2) + 2
+    hidden = number * pow(factor, keys['exponent'], modulus) % modulus
+    plain = pow(hidden, keys['credential_secret'], modulus) * pow(factor, -1, modulus) % modulus
+    plain = plain.to_bytes(len(block), 'big')
     seed = mask(plain[21:], plain[1:21])
     data = mask(seed, plain[21:])
     empty_label, message = data[:20], data[20:].lstrip(b'\0')

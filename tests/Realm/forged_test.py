@@ -17,6 +17,7 @@ import warnings
 from pathlib import Path
 
 from crowd_test import Client, Clock, Crowd, Login, Realm, Wishes     # it finds the realm, too
+import keys
 import ledger
 import wire
 from connection import Ended
@@ -105,7 +106,7 @@ class Forger:
 
 async def try_all(folder, chance, times, faults):
     realm = Realm(folder)
-    realm.keys = {"modulus": 2 ** 2048 - 1, "credential_secret": 3}
+    realm.keys = keys.make()
     forger = Forger(realm, chance)
     states = [(forger.call, state) for state in ("has just called", "is logged in", "owes the values of the card")]
     for begin, state in [*states, *((forger.play, state) for state in PLACES)]:

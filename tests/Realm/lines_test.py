@@ -2,6 +2,7 @@
 import asyncio
 import contextlib
 import copy
+import hashlib
 import hmac
 import itertools
 import os
@@ -19,6 +20,7 @@ from stage import PROJECT     # it finds the realm, too
 from players import load_run
 import ciphers
 import connection
+import keys
 import log
 import seal
 import wire
@@ -240,6 +242,20 @@ class Lines(unittest.IsolatedAsyncioTestCase):
                 self.assertEqual(seal.agree(value.to_bytes(192, "little"), secret), agreed)
                 used.append(raised.call_args.args[0] % seal.PRIME)
         self.assertEqual(len(set(used)), 4, "who sends a value again could learn from it")
+
+    async def test_credentials_open_without_telling_the_secret_either(self):
+        def mask(data, seed):
+            stream = b"".join(hashlib.sha1(seed + struct.pack(">I", number)).digest() for number in range(len(data) // 20 + 1))
+            return bytes(a ^ b for a, b in zip(data, stream))
+
+        pair = keys.make()
+        text, seed = b"name and word", bytes(range(20))
+        data = mask(hashlib.sha1().digest() + (b"\1" + text).rjust(215, b"\0"), seed)
+        number = pow(int.from_bytes(b"\0" + mask(seed, data) + data), pair["exponent"], pair["modulus"])
+        with unittest.mock.patch("ciphers.pow", side_effect=pow, create=True) as raised:
+            self.assertEqual(ciphers.open_credentials(number.to_bytes(256), pair), text.decode())
+        used = [call.args[0] for call in raised.call_args_list if call.args[1] == pair["credential_secret"]]
+        self.assertEqual((len(used), number in used), (1, False))
 
     async def test_nobody_waits_for_a_message_that_comes_in_tiny_records(self):
         slow, quick = [await self.call(AuthenticationConnection, address) for address in ("127.0.0.2", "127.0.0.3")]
