@@ -427,9 +427,9 @@ class MessageConnection(Connection):
         is_sealed = len(value) == seal.SIZE
         if is_sealed:
             await self.agree_on_key(self.start_seals, value, has_wrong_key)
-            if self.HIDES and not refusal:
-                raise Ended('others could see what lets it in')
             if self.HIDES:
+                if not refusal:
+                    raise Ended('others could see what lets it in')
                 async with greeting():
                     refusal = self.admit(await self.take(self.PREAMBLE))
         refusal = fault.code if fault and fault.does == 'refuse' else refusal

@@ -192,8 +192,10 @@ bool MsgConn::StartKeyExchange(const MsgKeyBlock& block, std::span<const uint8_t
         const MsgSealExchange exchange = MsgSealAgree(block.sealPublic, seed);
         m_sealSecret = exchange.secret;
         value.Append(exchange.publicValue);
-        if (ED_CHECK(shown.size() <= SEND_BUFFER))
-            m_waiting = static_cast<size_t>(std::copy(shown.begin(), shown.end(), m_send.bytes) - m_send.bytes);
+        if (!ED_CHECK(shown.size() <= SEND_BUFFER))
+            return false;
+        std::copy(shown.begin(), shown.end(), m_send.bytes);
+        m_waiting = shown.size();
     }
     else
     {
