@@ -8,7 +8,6 @@
 #include "Events/MissionEvents.h"
 #include "Messages/ManifestKind.h"
 #include "Starts/Scenario.h"
-#include "Support/TestRoot.h"
 #include "Text/Const/ConstManifest.h"
 
 namespace
@@ -183,9 +182,7 @@ std::string Play(const Scenario& scenario)
 {
     constexpr uint32_t MOST_STARTS = 12;
     constexpr double MOST_SECONDS = 40, MOST_FOR_SERVER = 250;
-    UseSettings();
-    const TestRoot root;
-    g_lasting = {};
+    const FreshMachine machine;
     const int before = std::max(scenario.before, 0);
     if (scenario.before >= 0)
         Start({.state = static_cast<uint32_t>(before),
@@ -248,9 +245,7 @@ TEST(Play, GetsPastRareMixtures)
 // Some networks forget lines that are quiet for a minute, and tell nobody.
 TEST(Play, GoesOnAfterPauses)
 {
-    UseSettings();
-    const TestRoot root;
-    g_lasting = {};
+    const FreshMachine machine;
     const Scenario scenario = {.servers = {{0, 60, {{CONNECT, STALLS}}}}, .deeds = "0p1p2"};
     EXPECT_LT(Start(scenario, PlayAll).waited, 5);
 }
@@ -268,11 +263,9 @@ TEST(Play, LeavesAServerThatIsLateWithEachMap)
         {"beside a sound one", {}, 1},
         {"the sound one was away when the first start began", {{CONNECT, HANGS_UP, 0, 1}}, 2},
     };
-    UseSettings();
     for (const auto& c : cases)
     {
-        const TestRoot root;
-        g_lasting = {};
+        const FreshMachine machine;
         double waited = 0;
         for (const char* const map : {"0", "1", "2", "4", "5", "6"})
             waited +=

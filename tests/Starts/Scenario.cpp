@@ -163,10 +163,12 @@ Outcome Start(const Scenario& scenario, PlayProc play)
     return g_lasting.outcome;
 }
 
-void UseSettings()
+FreshMachine::FreshMachine()
 {
     static const TestProgramKey s_key(TestRoot(), "[Servers]\nDomain=nowhere\nTopLevel=test\n");
-    PublishedIn(0);
+    PublishedIn(0);     // else each process would sign it all anew
+    m_root.emplace();
+    g_lasting = {};
 }
 
 // ------------------------------------------------------------------------------------------------ many

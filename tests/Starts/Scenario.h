@@ -2,9 +2,11 @@
 #pragma once
 
 #include "Starts/FileServer.h"
+#include "Support/TestRoot.h"
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <ostream>
 #include <string>
 
@@ -51,7 +53,15 @@ std::shared_ptr<void> WaitForFiles(const Scenario& scenario, Outcome& outcome); 
 // As a player sees it: programs hand over to each other, and he plays with the last one.
 Outcome Start(const Scenario& scenario, PlayProc play = WaitForFiles);
 
-void UseSettings();     // before the first start: they name a program key
+// Here no client has run yet. The settings name a program key.
+class FreshMachine
+{
+public:
+    FreshMachine();
+
+private:
+    std::optional<TestRoot> m_root;
+};
 
 // Empty when all is well; else what isn't.
 using PlayedProc = std::function<std::string(const Scenario& scenario)>;

@@ -1,6 +1,5 @@
 // Starts of the client where one file server is honest, and others do what they like: the player must get in.
 #include "Starts/Scenario.h"
-#include "Support/TestRoot.h"
 
 #include <gtest/gtest.h>
 
@@ -42,9 +41,7 @@ Outcome StartUntilIn(const Scenario& scenario)
 // Empty when all is well.
 std::string Play(const Scenario& scenario, const Limits& limits)
 {
-    UseSettings();
-    const TestRoot root;
-    g_lasting = {};
+    const FreshMachine machine;
     const Traits& honest = scenario.servers[0];
     const auto startAlone = [&](int state) {
         return Start({.state = static_cast<uint32_t>(state), .servers = {{honest.name, honest.latency}}});
@@ -164,7 +161,6 @@ TEST(Starts, GetPastRareMixtures)
 // Who doesn't wait until the client looks for another server by itself would else never get in.
 TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
 {
-    UseSettings();
     const struct
     {
         Deed deed;
@@ -172,8 +168,7 @@ TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
     } cases[] = {{TRICKLES, 40000}, {HANGS_UP, 8000}};
     for (const auto& c : cases)
     {
-        const TestRoot root;
-        g_lasting = {};
+        const FreshMachine machine;
         const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, c.deed, 3}}}}, .patience = c.patience};
         EXPECT_GE(Start(scenario).secondsMore * 1000, c.patience) << c.deed;
         EXPECT_LT(Start(scenario).secondsMore, 5) << c.deed;
@@ -183,11 +178,9 @@ TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
 // Each map would else take as long.
 TEST(Starts, GoOnWithAnotherServerOnceOneHasKeptThePlayerWaiting)
 {
-    UseSettings();
     for (const uint32_t from : {0, 3})     // before the log-in, or after it
     {
-        const TestRoot root;
-        g_lasting = {};
+        const FreshMachine machine;
         Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, SLOW, from}}}}};
         const Outcome first = Start(scenario);
         EXPECT_GE(from ? first.secondsMore : first.seconds, 12);
@@ -201,9 +194,7 @@ TEST(Starts, GoOnWithAnotherServerOnceOneHasKeptThePlayerWaiting)
 
 TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)
 {
-    UseSettings();
-    const TestRoot root;
-    g_lasting = {};
+    const FreshMachine machine;
     const Scenario scenario = {
         .servers = {{0, 60, {{LOOKUP, MOVES}}}, {1, 50, {{LOOKUP, MOVES}, {CONTENT, HANGS_UP, 0, 1}}}}};
     Start(scenario);
@@ -213,9 +204,7 @@ TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)
 // The sound server has hung up because of it.
 TEST(Starts, BeginWithTheSoundServerAfterANewVersionCameOut)
 {
-    UseSettings();
-    const TestRoot root;
-    g_lasting = {};
+    const FreshMachine machine;
     g_lasting.publishedAt = 2600;
     const Scenario scenario = {.state = 1, .servers = {{0, 250}, {1, 400, {{CONTENT, SLOW}}}}};
     EXPECT_TRUE(Start(scenario).isOutdated);
@@ -225,9 +214,7 @@ TEST(Starts, BeginWithTheSoundServerAfterANewVersionCameOut)
 
 TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
 {
-    UseSettings();
-    const TestRoot root;
-    g_lasting = {};
+    const FreshMachine machine;
     Start({.servers = {{0, 20, {{ANNOUNCE, HANGS_UP}}}, {1, 250}}});
     const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{ANNOUNCE, SILENT}}}}, .patience = 20000};
     EXPECT_FALSE(Start(scenario).goesOn);

@@ -581,7 +581,7 @@ void FcSrvOnLookup(uintptr_t number, const char16_t*, std::span<const ExeAddress
         s_state.servers.SetAddresses(static_cast<uint32_t>(number), addresses, ExeTimeGetMs());
         FcSrvConnectNext(FcServers::GROUP_OF_NAME[number]);
     }
-    if (wasLookingUp && !IsLookingUp() && !s_state.isStopping)
+    if (wasLookingUp && !IsLookingUp())
         s_state.servers.StopAwaiting();
 }
 
