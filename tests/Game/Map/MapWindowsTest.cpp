@@ -95,6 +95,24 @@ TEST_F(MapWindowsTest, TheMouseDrawsForTheParty)
     EXPECT_EQ(sent.cells.items[0].x, first.cells.items[15].x);
 }
 
+// Others see a signal where a point comes twice.
+TEST_F(MapWindowsTest, ALineOnAnEnlargedMapHasEachPointOnce)
+{
+    const FrameId view = Open(MpViewProc, MP_VIEW_WHOLE, {}, {500, 500});
+    FrBroadcast(FrTickMsg{});
+    for (int i = 0; i < 11; ++i)
+        FrSendMessage(view, FrWheelMsg{{}, 1});
+    m_user.Move(view, {20, 100});
+    m_user.Press();
+    for (int i = 1; i <= 10; ++i)
+        m_user.Move(view, {20 + 5.0f * static_cast<float>(i), 100});
+    m_user.Release();
+    const Out::CompassDraw sent = m_server.Sent<Out::CompassDraw>();
+    ASSERT_GT(sent.cells.count, 1u);
+    for (uint32_t i = 1; i < sent.cells.count; ++i)
+        EXPECT_NE(sent.cells.items[i].x, sent.cells.items[i - 1].x) << i;
+}
+
 TEST_F(MapWindowsTest, AFlagLandsWhereItIsDropped)
 {
     GmContextGet().commanders[0] = {HeroId{9}, 0};     // of the character before, until the party is known

@@ -200,8 +200,8 @@ public:
     {
         const std::u16string text = GetText(CHILD);
         CtDraftSet(BOX, text.c_str(), FrHasKeyFocus(Child(CHILD)));
-        if (CHILD == MESSAGE &&
-            !text.empty())     // for the same readers, also where that tab wasn't the player's choice
+        // It stays for the same readers, also where that tab wasn't the player's choice.
+        if (CHILD == MESSAGE && !text.empty())
             PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(m_tab));
     }
 

@@ -78,8 +78,13 @@ void MpDrawing::Move(const MpScale& scale, Vec2 screen)
     const Vec2 point = scale.ToWorld(screen) / STEP;
     const auto cell = [](float value) { return static_cast<int32_t>(std::clamp(value, -32768.0f, 32767.0f)); };
     const CompassPoint drawn = {cell(point.x), cell(point.y)};
-    if (!m_drawn.empty())     // at once: the server passes it on only in pieces
-        Draw(PointOf(m_drawn.back()), PointOf(drawn));
+    if (!m_drawn.empty())
+    {
+        const Vec2 from = PointOf(m_drawn.back()), to = PointOf(drawn);
+        if (from == to)     // it would be a signal
+            return;
+        Draw(from, to);     // at once: the server passes it on only in pieces
+    }
     m_drawn.push_back(drawn);
     if (m_drawn.size() < PIECE)
         return;
