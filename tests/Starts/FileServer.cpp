@@ -22,6 +22,7 @@ namespace
 {
 constexpr uint32_t FIRST_TABLE = 0x20000001, NEW_VERSION = 0x10000000;
 constexpr uint32_t PLACE_IDS = 100, PLACE_FILES = 6;
+constexpr size_t WINDOW_FILE_SIZE = 60000;     // enough of them make up for a failure
 
 Bytes SomeContent(uint32_t seed, size_t size)
 {
@@ -82,8 +83,10 @@ PublishedState Publish(uint32_t state)
     };
     for (const FcFile& file : FilesIn(state))
     {
-        Bytes content = SomeContent(IdNumber(file.version), 500 + IdNumber(file.base) % 8 * 2000);
-        if (StepOf(file.base) == MAP_ITSELF)
+        const Step step = StepOf(file.base);
+        Bytes content = SomeContent(IdNumber(file.version),
+                                    step == WINDOW_FILE ? WINDOW_FILE_SIZE : 500 + IdNumber(file.base) % 8 * 2000);
+        if (step == MAP_ITSELF)
             std::ranges::copy(std::to_array<uint8_t>({'f', 'f', 'h', 'd', DN_CHUNKED_MAP}), content.begin());
         add(file, content);
     }

@@ -259,15 +259,18 @@ TEST(Play, LeavesAServerThatIsLateWithEachMap)
         const char* what;
         std::vector<Fault> ofSound;
         int times;     // that the player waits
+        const char* first = "0";
     } cases[] = {
         {"beside a sound one", {}, 1},
         {"the sound one was away when the first start began", {{CONNECT, HANGS_UP, 0, 1}}, 2},
+        {"the same, and then the quick one sends much in play", {{CONNECT, HANGS_UP, 0, 1}}, 2, "0wp"},
+        {"the line to the sound one breaks in play", {{WINDOW_FILE, HANGS_UP, 0, 1}}, 2, "0wp"},
     };
     for (const auto& c : cases)
     {
         const FreshMachine machine;
         double waited = 0;
-        for (const char* const map : {"0", "1", "2", "4", "5", "6"})
+        for (const char* const map : {c.first, "1", "2", "4", "5", "6"})
             waited +=
                 Start({.servers = {{3, 250, c.ofSound}, {10, 60, {{MAP_ITSELF, LATE}}}}, .deeds = map}, PlayAll).waited;
         EXPECT_LT(waited, c.times * LATE_SECONDS + OTHER_SECONDS) << c.what;

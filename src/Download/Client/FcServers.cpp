@@ -160,6 +160,7 @@ FcServer* FcServers::Best(TimeMs now) const
 bool FcServers::PutLevel(FcServer& server) const
 {
     constexpr uint32_t NONE = ~0u;
+    server.wasLate = true;
     uint32_t least = NONE;
     for (const auto& other : m_servers)
         if (other.get() != &server)

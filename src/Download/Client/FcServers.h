@@ -42,6 +42,7 @@ struct FcServer
     W9xSocketRec* socket = nullptr;
     uint32_t latency = 0;      // from the connect to the announcement, in ms; or as long as it was awaited
     uint32_t failures = 0;     // of connects, and of what came
+    bool wasLate = false;      // so that the player has waited: it makes up for no failure any more
     TimeMs lastTried = 0;      // or lost
     TimeMs lastReceived = 0;
     TimeMs lastActive = 0;     // received, or kept alive
@@ -95,7 +96,7 @@ public:
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
-    // Takes a server for no sounder than the others. True when one of these hasn't failed.
+    // Takes a server that was late for no sounder than the others in this run. True when one of these hasn't failed.
     bool PutLevel(FcServer& server) const;
 
     // Lets the server come after all others from now on. False when there are none.

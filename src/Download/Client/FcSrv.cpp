@@ -722,8 +722,9 @@ void FcSrvSetBusy(bool isBusy)
 void FcSrvOnGenuineFile(uint32_t size)
 {
     const std::lock_guard guard(g_fcLock);
-    if (s_state.allowance.AddGenuineFile(size) && s_state.selected && s_state.selected->failures)
-        --s_state.selected->failures;
+    FcServer* const server = s_state.selected;
+    if (s_state.allowance.AddGenuineFile(size) && server && server->failures && !server->wasLate)
+        --server->failures;
 }
 
 void FcSrvDropServer()
