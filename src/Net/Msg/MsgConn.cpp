@@ -246,8 +246,7 @@ bool MsgConn::HandleControl(void* parameter)
         std::copy_n(body, nonce.size(), nonce.begin());
         m_sendSeal.emplace(m_sealSecret, nonce, m_protocol, MsgSpeaker::CLIENT);
         m_receiveSeal.emplace(m_sealSecret, nonce, m_protocol, MsgSpeaker::SERVER);
-        if (m_waiting)
-            SendWaiting();
+        SendWaiting();
         return true;
     }
     if (!m_isSealed && kind == ControlKind::SERVER_KEY && m_controlSize == KEY_PACKET)
@@ -308,6 +307,8 @@ void MsgConn::Flush()
 
 void MsgConn::SendWaiting()
 {
+    if (!m_waiting)     // servers refuse an empty record
+        return;
     const std::span<uint8_t> waiting(m_send.bytes, m_waiting);
     std::span<const uint8_t> packet = waiting;
     if (m_sendSeal)

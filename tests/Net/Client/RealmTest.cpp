@@ -119,6 +119,7 @@ void OnEvent(const EvtInfo&, const void* payload)
     {
         if (s_chatLine)
         {
+            MsgConnFlush(GcGetGameConnection());     // when there is nothing to send
             GameSend(Out::MapFilesDone{});     // nobody talks who isn't there yet
             GameSend(Out::ChatSend{.text = s_chatLine});
         }
