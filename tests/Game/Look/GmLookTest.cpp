@@ -128,24 +128,33 @@ TEST_F(GmLookTest, AStyleIsTriedOnAndPaid)
 }
 
 // Portraits are made once they come into view.
-TEST_F(GmLookTest, ARandomStyleIsSeenAmongTheChoices)
+TEST_F(GmLookTest, TheStyleIsSeenAmongTheChoices)
 {
     constexpr uint32_t SMALL_CHANGE = 101, QUESTION = 9, STYLES = 64;
     m_server.Say(In::AccountFeature{.feature = SMALL_CHANGE, .count = 1});
-    Open(GmHairStyleProc);
-    User::Wait(2);
-    Click(At(u"Random"));
-    User::Wait(2);
-    const FrameId styles = CtlViewGetContent(FrGetChild(At(u"HairStylePicker"), 0));
-    std::array<bool, STYLES> areSeen;
-    for (uint32_t style = 0; style < STYLES; ++style)
-        areSeen[style] = FrIsValid(FrGetChild(styles, style));
-    Click(At(u"Apply"));
-    FrNotifyParent(At(QUESTION), UiAnswered{true});
-    const uint32_t look = m_server.Sent<Out::AppearanceChange>().appearance;
-    const uint32_t chosen = CharCliAppearanceGetField(APPEARANCE_HAIR_STYLE, look);
-    EXPECT_GT(chosen, 3u) << "the first row is seen anyway";
-    EXPECT_TRUE(areSeen[chosen]) << chosen;
+    const std::vector<const char16_t*> cases[] = {{u"Random"},
+                                                  {u"Random", u"CheckboxGender", u"Random", u"CheckboxGender"}};
+    for (const auto& buttons : cases)
+    {
+        Open(GmHairStyleProc);
+        User::Wait(2);
+        for (const char16_t* button : buttons)
+        {
+            Click(At(button));
+            User::Wait(2);
+        }
+        const FrameId styles = CtlViewGetContent(FrGetChild(At(u"HairStylePicker"), 0));
+        std::array<bool, STYLES> areSeen;
+        for (uint32_t style = 0; style < STYLES; ++style)
+            areSeen[style] = FrIsValid(FrGetChild(styles, style));
+        Click(At(u"Apply"));
+        FrNotifyParent(At(QUESTION), UiAnswered{true});
+        const uint32_t look = m_server.Sent<Out::AppearanceChange>().appearance;
+        const uint32_t chosen = CharCliAppearanceGetField(APPEARANCE_HAIR_STYLE, look);
+        EXPECT_GT(chosen, 3u) << "the first row is seen anyway";
+        EXPECT_TRUE(areSeen[chosen]) << chosen << " after " << buttons.size();
+        m_server.ForgetSent();
+    }
 }
 
 // Nobody is sent away by mistake.

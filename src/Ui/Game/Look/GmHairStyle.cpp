@@ -191,7 +191,6 @@ void HairStyle::Create()
     Dress();
     CountAgain();
     Update();
-    ShowChosen();
 }
 
 // Each sex has choices of its own.
@@ -204,6 +203,7 @@ void HairStyle::CountAgain()
             m_look = GmLookWith(m_look, FIELDS[picker], count ? count - 1 : 0);
         FrSendMessage(Child(FIRST_PICKER + picker), GmPortraitsCountMsg{count});
     }
+    ShowChosen();
     m_first = m_look;
 }
 
