@@ -276,3 +276,16 @@ TEST(Play, LeavesAServerThatIsLateWithEachMap)
         EXPECT_LT(waited, c.times * LATE_SECONDS + OTHER_SECONDS) << c.what;
     }
 }
+
+// Else the other one would have its turn again and again, for longer each time.
+TEST(Play, StaysWithASoundServerThatWasLateOnceThoughItsLineBreaks)
+{
+    const FreshMachine machine;
+    const Scenario scenario = {
+        .servers = {{0, 60, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}, {MAP_ITSELF, HANGS_UP, 3, 1}}},
+                    {1, 250, {{MAP_FILE, TRICKLES}}}},
+        .deeds = "012wp4"};
+    const Outcome outcome = Start(scenario, PlayAll);
+    EXPECT_TRUE(outcome.hasPlayed);
+    EXPECT_LT(outcome.waited, 200) << "two minutes are for the other one, once";
+}

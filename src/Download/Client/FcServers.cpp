@@ -160,13 +160,14 @@ FcServer* FcServers::Best(TimeMs now) const
 bool FcServers::PutLevel(FcServer& server) const
 {
     constexpr uint32_t NONE = ~0u;
-    server.wasLate = true;
     uint32_t least = NONE;
     for (const auto& other : m_servers)
         if (other.get() != &server)
             least = std::min(least, other->failures);
-    if (least != NONE)
-        server.failures = std::max(server.failures, least);
+    if (least == NONE)
+        return false;
+    server.failures = std::max(server.failures, least);
+    server.lastingFailures = std::max(least, 1u);
     return least == 0;
 }
 

@@ -40,10 +40,10 @@ struct FcServer
     bool isOnOtherPort = false;     // than at first
     uint32_t connectId = 0;
     W9xSocketRec* socket = nullptr;
-    uint32_t latency = 0;      // from the connect to the announcement, in ms; or as long as it was awaited
-    uint32_t failures = 0;     // of connects, and of what came
-    bool wasLate = false;      // so that the player has waited: it makes up for no failure any more
-    TimeMs lastTried = 0;      // or lost
+    uint32_t latency = 0;             // from the connect to the announcement, in ms; or as long as it was awaited
+    uint32_t failures = 0;            // of connects, and of what came
+    uint32_t lastingFailures = 0;     // of these, for which nothing makes up: the player has waited
+    TimeMs lastTried = 0;             // or lost
     TimeMs lastReceived = 0;
     TimeMs lastActive = 0;     // received, or kept alive
     uint32_t cancels = 0;      // that it hasn't replied to
@@ -96,7 +96,8 @@ public:
     // Of those that have announced themselves and failed least often, the quickest; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
-    // Takes a server that was late for no sounder than the others in this run. True when one of these hasn't failed.
+    // Takes a server that was late for no sounder than the others are now, whatever it sends later. True when one of these
+    // hasn't failed.
     bool PutLevel(FcServer& server) const;
 
     // Lets the server come after all others from now on. False when there are none.

@@ -723,7 +723,7 @@ void FcSrvOnGenuineFile(uint32_t size)
 {
     const std::lock_guard guard(g_fcLock);
     FcServer* const server = s_state.selected;
-    if (s_state.allowance.AddGenuineFile(size) && server && server->failures && !server->wasLate)
+    if (s_state.allowance.AddGenuineFile(size) && server && server->failures > server->lastingFailures)
         --server->failures;
 }
 
