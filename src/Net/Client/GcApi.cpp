@@ -79,6 +79,8 @@ void GcStartup(uint16_t port)
 
 void GcShutdown()
 {
+    if (GcRequestIsUnderWay(static_cast<uint32_t>(GcKind::LOGIN)))     // the player has waited for too long
+        GcConnSaveLastAddress({});
     GcRequestSendStores();
     GcRequestDestroyAll();
     GcFlushSends(true);

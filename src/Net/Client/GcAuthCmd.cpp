@@ -183,7 +183,8 @@ void Drop(Connection& connection, bool isLost)
     if (wasCurrent)
         LeaveCurrent();
     GcConnForget(connection.key);
-    if (connection.flags & HAS_LET_NOBODY_IN)     // another address may do better
+    // Another address may do better, unless the player has ended the client before he wanted to get in.
+    if (connection.flags & HAS_LET_NOBODY_IN && (isLost || connection.flags & IS_PENDING))
         GcConnSaveLastAddress({});
     if (connection.flags & IS_PENDING)     // it may be no server of ours
         GcConnChangePort();

@@ -324,6 +324,26 @@ TEST_F(Auth, RemembersWhoHasLetThePlayerIn)
     EXPECT_EQ(lastPort(), 0);
 }
 
+// Only who waits to be let in has something against the server.
+class AuthQuit : public Auth, public testing::WithParamInterface<bool>
+{
+};
+
+TEST_P(AuthQuit, RemembersTheServerUnlessThePlayerWaitsForIt)
+{
+    if (GetParam())
+        Do([] { GcRequestLogin(u"tester@example.test", u"password", u"", nullptr, false); });
+    else
+        Request(1);
+    Open();
+    Shutdown();
+    uint16_t port = 0;
+    Do([&] { port = ExeAddrGetPort(GcConnLoadLastAddress()); });
+    EXPECT_EQ(port, GetParam() ? 0 : server.Port());
+}
+
+INSTANTIATE_TEST_SUITE_P(Waits, AuthQuit, testing::Bool());
+
 TEST_F(Auth, TakesADataFileOnlyWhenItIsWhole)
 {
     const std::string content(3000, 'c');
