@@ -305,6 +305,23 @@ TEST_F(FrKeyTest, WhoeverAsksForAQuestionByALetterAnswersItAtOnce)
     EXPECT_EQ(Press(KEY_ENTER), "q");
 }
 
+TEST_F(FrKeyTest, WhoeverStillUsedASkillAnswersAQuestionAtOnce)
+{
+    FrSetKeyFocus({});
+    FrKeyBind(Create('w'), KEY_A);
+    const auto use = [this]
+    {
+        const std::string taken = Down(KEY_A);
+        Type(u'a');
+        Up(KEY_A);
+        return taken;
+    };
+    EXPECT_EQ(use(), "wdown65");
+    FrKeyBind(Create('q', FR_STYLE_MODAL | FR_STYLE_WINDOW), KEY_ENTER);
+    EXPECT_EQ(use(), "");
+    EXPECT_EQ(Press(KEY_ENTER), "q");
+}
+
 TEST_F(FrKeyTest, WhoeverGoesOnFightingAnswersNoQuestion)
 {
     FrKeyBind(Create('w'), KEY_SPACE);

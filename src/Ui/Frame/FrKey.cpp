@@ -37,8 +37,9 @@ struct
     Array<Binding> bindings;     // in the order in which they were made
     Array<Modal> modals;         // the topmost one last
     Held held[KEY_CODES];
-    bool isWriting = false;     // what was pressed last has made a letter
-    FrPace spaces;              // with Space one goes on fighting
+    bool isWriting = false;      // what was pressed last has made a letter
+    bool wasInField = false;     // the last letter that anybody took; the field may end before a question comes
+    FrPace spaces;               // with Space one goes on fighting
     std::array<uint32_t, KEY_CODES> map = []
     {
         std::array<uint32_t, KEY_CODES> itself{};
@@ -191,7 +192,10 @@ void ReleaseKeys(const FrFrame& frame)
 // method, or what the system makes of several keys once they are up.
 void Character(const EvtChar& event)
 {
-    s_keys.isWriting = event.character > u' ' && std::ranges::none_of(s_keys.held, &Held::isTaken);
+    const bool isTaken = std::ranges::any_of(s_keys.held, &Held::isTaken);
+    if (isTaken || s_keys.focus != FrameId{})
+        s_keys.wasInField = !isTaken;
+    s_keys.isWriting = event.character > u' ' && s_keys.wasInField;
     const FrCharMsg message{event.character, event.repeat != 0, event.modifiers};
     if (const Target target = FindBinding(ANY_KEY, 0, ANY_KEY); target.frame)
     {
