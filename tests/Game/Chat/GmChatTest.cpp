@@ -364,6 +364,32 @@ TEST_F(GmChatWindowTest, ACommaEndsTheNameOfWhoHearsAWhisper)
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,wait, please");
 }
 
+// The last one must not read it.
+TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOne)
+{
+    CtNameListEnable();
+    for (const char16_t* name : {u"Tall Mira", u"Old Friend"})
+        CtWhisperPartnerAdd(name);
+    constexpr struct
+    {
+        const char16_t *typed, *said;
+    } CASES[] = {
+        {u"\"tall mira, hi, you", u"\"Tall Mira,hi, you"},
+        {u"\"yes, I come", u"\"Tall Mira,yes, I come"},
+        {u"Old Friend, he comes", u"\"Tall Mira,Old Friend, he comes"},
+        {u"\"Old Friend,hi", u"\"Old Friend,hi"},
+    };
+    FrSendMessage(m_opened, GmChatWhisperMsg{u"Old Friend"});
+    for (const auto& line : CASES)
+    {
+        FrSetKeyFocus(Message());
+        m_user.Type(line.typed);
+        m_user.Key(KEY_ENTER);
+        EXPECT_EQ(TakeSaid(), line.said);
+    }
+    CtNameListDisable();
+}
+
 TEST_F(GmChatWindowTest, WhoClicksAnOfferedNameGoesOnWithTheMessage)
 {
     const std::u16string friendly(CodedText(TEXT_STRING, Lit1(u"Old Friend")));

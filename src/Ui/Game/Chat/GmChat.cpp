@@ -173,6 +173,7 @@ public:
     void ChooseBySign(GmChatEditCharacter& in);
     void TypeName(GmChatEditCharacter& in);
     void TypeMessage(GmChatEditCharacter& in);
+    bool NamesAnother() const;
     void ChangeName()
     {
         UpdateLimit(m_tab);
@@ -218,6 +219,7 @@ private:
     {
         SetText(MESSAGE, message);
         Check(m_tab);
+        m_mayNameAnother = false;
     }
     void OfferNames(std::span<const char16_t> names) const;
 
@@ -275,6 +277,7 @@ private:
     uint32_t m_problems = 0;     // GmChatProblem, of what is typed
     bool m_isMember = false;     // of a guild
     bool m_hasSent = false;
+    bool m_mayNameAnother = false;     // by a name and a comma, as the sign for whispers was typed
 };
 
 // --- How it is shown ---
@@ -479,10 +482,27 @@ void Chat::TypeName(GmChatEditCharacter& in)
     in.isTaken = true;
     EndName();
 }
+// The box has the name of the last one already. Whoever types another one all the same doesn't mean that for him.
 void Chat::TypeMessage(GmChatEditCharacter& in)
 {
     ChooseBySign<MESSAGE>(in);
+    if (in.isTaken)
+        m_mayNameAnother = m_tab == WHISPER;
+    else if (in.character == u',' && std::exchange(m_mayNameAnother, false) && NamesAnother())
+    {
+        Whisper(GetText(MESSAGE).c_str());
+        in.isTaken = true;
+    }
     in.isTaken |= in.character == u' ' && m_tab == WHISPER && GetText(MESSAGE).empty();
+}
+bool Chat::NamesAnother() const
+{
+    const std::u16string typed(CodedText(TEXT_STRING, Lit1(GetText(MESSAGE).c_str())));
+    const std::vector<char16_t> names = CtNameListCopy();
+    for (size_t at = 0; at < names.size(); at += std::u16string_view(&names[at]).size() + 1)
+        if (!StrCompareIW(&names[at], typed.c_str()))
+            return true;
+    return false;
 }
 
 void Chat::MessageKey(GmChatEditKey& in)
