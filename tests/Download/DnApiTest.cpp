@@ -278,6 +278,32 @@ TEST(DISABLED_Splash, Ends)
         }));
 }
 
+// Where only others may write, they need it.
+TEST(DnSplash, KeepsAProgramThatAnotherUserHasToPutIntoPlace)
+{
+    const TestRoot root;
+    root.Write("program", std::string(5000, 'x'));
+    root.Write("Ky.dat");
+    std::filesystem::copy("/proc/self/exe", root / "client");
+    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 380000\npath = 'program'\n");
+    ASSERT_TRUE(realm.WaitUntilReady());
+    std::filesystem::permissions(root / "", std::filesystem::perms(0555));
+    std::vector<std::string> command = {root / "client", "--gtest_also_run_disabled_tests",
+                                        "--gtest_filter=DISABLED_Splash.EndsWithAProgram"};
+    if (getuid() == 0)     // who may write anywhere else
+        command.insert(command.begin(), {"/usr/bin/setpriv", "--bounding-set=-dac_override"});
+    ChildProcess client(command);
+    EXPECT_EQ(client.Wait(std::chrono::seconds(120)), 0);
+    std::filesystem::permissions(root / "", std::filesystem::perms(0755));
+}
+TEST(DISABLED_Splash, EndsWithAProgram)
+{
+    const std::filesystem::path root = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    WinSetRoot(root);
+    setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
+    EXPECT_FALSE(GoesOn([] { EXPECT_TRUE(IsThere(FileId{380000})); }));
+}
+
 // What it still lacks comes no more from then on.
 TEST(DnSplash, BeginsAnewWhenAVersionIsPublishedMeanwhile)
 {

@@ -49,7 +49,8 @@ enum EmbeddedText : uint32_t
     FILE_LEFT_TEXT = 22,
     FILES_LEFT_TEXT = 23,
     CHOOSE_FOLDER_TEXT = 30,
-    NO_ROOM_TEXT = 40
+    NO_ROOM_TEXT = 40,
+    NO_RIGHTS_TEXT = 70
 };
 
 DlgControl OkButton(uint32_t id)
@@ -588,6 +589,8 @@ private:
                      IdNumber(DN_PROGRAM_VERSION), IdNumber(m_program));
             return FetchContent();
         }
+        if (image && !m_options.isOtherCopy && !MayReplaceProgram())
+            return Fail(NO_RIGHTS_TEXT);     // whoever may has it from the archive
         if (image && m_options.isOtherCopy)
         {
             if (!s_state.window && !InCheckFolder(0, PATH_SIZE, m_folder))
@@ -612,6 +615,13 @@ private:
             return Fail(NOT_INSTALLED_TEXT);
         m_request = FcRequestExecutable();
         m_phase = Phase::PROGRAM;
+    }
+
+    static bool MayReplaceProgram()
+    {
+        char16_t folder[PATH_SIZE];
+        PathGetExeFolder(folder, PATH_SIZE);
+        return InTryToWrite(folder) != ERROR_ACCESS_DENIED;
     }
 
     std::optional<CptSignedFile> ReadImage() const

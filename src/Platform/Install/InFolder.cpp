@@ -24,21 +24,6 @@ enum InstallerText : uint32_t
     DISK_TOO_SMALL = 13     // with the megabytes that are required and those there are
 };
 
-// Whether a file can be written there: 0 or the system's error. The file goes at once.
-uint32_t TryToWrite(const char16_t* folder)
-{
-    constexpr char16_t NAME[] = u"_temp$.dat";     // longer than those of the game
-    char16_t path[PATH_SIZE];
-    PathJoin(path, folder, NAME, PATH_SIZE);
-    if (StrCompareW(PathGetFileName(path), NAME) != 0)     // it was cut
-        return ERROR_FILENAME_EXCED_RANGE;
-    const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
-    if (file == INVALID_HANDLE_VALUE)
-        return GetLastError();
-    CloseHandle(file);
-    return 0;
-}
-
 std::u16string DescribeError(uint32_t error)
 {
     char16_t what[256], reason[256], text[512];
@@ -58,7 +43,7 @@ std::u16string FindFault(const char16_t* folder)
     if (!made->Apply())
         return DescribeError(GetLastError());
     std::u16string fault;
-    if (const uint32_t error = TryToWrite(folder))
+    if (const uint32_t error = InTryToWrite(folder))
         fault = DescribeError(error);
     else if (const uint64_t available = OsGetDiskFreeBytes(folder) / MB; available < REQUIRED_MB)
     {
@@ -83,6 +68,21 @@ void InGetDefaultFolder(uint32_t size, char16_t* path)
         PathGetFolder(path, installed, size);
     else
         PathGetExeFolder(path, size);
+}
+
+// The file goes at once.
+uint32_t InTryToWrite(const char16_t* folder)
+{
+    constexpr char16_t NAME[] = u"_temp$.dat";     // longer than those of the game
+    char16_t path[PATH_SIZE];
+    PathJoin(path, folder, NAME, PATH_SIZE);
+    if (StrCompareW(PathGetFileName(path), NAME) != 0)     // it was cut
+        return ERROR_FILENAME_EXCED_RANGE;
+    const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
+    if (file == INVALID_HANDLE_VALUE)
+        return GetLastError();
+    CloseHandle(file);
+    return 0;
 }
 
 bool InCheckFolder(HWND owner, uint32_t size, char16_t* path)

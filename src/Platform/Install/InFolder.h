@@ -12,6 +12,9 @@ void InGetDefaultFolder(uint32_t size, char16_t* path);
 // stays.
 bool InBrowseFolder(uint32_t size, char16_t* path);
 
+// Whether a file can be written there: 0, or the system's error.
+uint32_t InTryToWrite(const char16_t* folder);
+
 // Whether the folder can be made and written, on a disk with enough room; the path becomes its full form. Otherwise the
 // player is told why, above the owner's window if there is one. Nothing stays of a folder that was only made to try.
 bool InCheckFolder(HWND owner, uint32_t size, char16_t* path);

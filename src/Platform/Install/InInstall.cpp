@@ -83,6 +83,16 @@ bool RemoveArchive(const char16_t* program)
     return PathDeleteFile(archive) || GetLastError() != ERROR_SHARING_VIOLATION;
 }
 
+// What is registered for all users of the machine is an administrator's to remove.
+bool MayRemove(InWhere where)
+{
+    if (where != InWhere::MACHINE)
+        return true;
+    const HKEY key = OsRegOpenKey(HKEY_LOCAL_MACHINE, s_state.productKey, KEY_ALL_ACCESS);
+    OsRegCloseKey(key);
+    return key;
+}
+
 void TellRunning()
 {
     constexpr uint32_t RUNNING = 61;     // of the embedded texts
@@ -208,11 +218,16 @@ void InUninstall()
     const InWhere where = InReadInstallPath(PATH_SIZE, program);
     if (where == InWhere::NOWHERE)
         return;
-    if (!RemoveArchive(program))
+    std::u16string left;
+    if (!MayRemove(where))     // everybody may delete the archive, but not the rest
+        left = InExplainLeft(program, ERROR_ACCESS_DENIED);
+    else if (!RemoveArchive(program))
         return TellRunning();
-    const InSteps steps = InMakeSteps({program, program, nullptr, s_state.productKey, s_state.gameId});
-    const std::u16string left = InRemoveSteps(steps, where);
-    InDeleteProductKey();
+    else
+    {
+        left = InRemoveSteps(InMakeSteps({program, program, nullptr, s_state.productKey, s_state.gameId}), where);
+        InDeleteProductKey();
+    }
     char16_t done[PATH_SIZE];
     InStringGetW(UNINSTALLED, PATH_SIZE, done);
     MessageBoxW(0, left.empty() ? done : left.c_str(), s_state.displayName,

@@ -572,11 +572,15 @@ std::u16string InRemoveSteps(const InSteps& steps, InWhere where)
     std::u16string left;
     for (const std::unique_ptr<InStep>& step : steps | std::views::reverse)
     {
-        if (step->flags & other || step->Undo())
-            continue;
-        char16_t reason[256];
-        OsAnsiFormatSystemMessage(GetLastError(), std::size(reason), reason);
-        left += step->name + u": " + reason + u'\n';
+        if (!(step->flags & other) && !step->Undo())
+            left += InExplainLeft(step->name, GetLastError());
     }
     return left;
+}
+
+std::u16string InExplainLeft(const std::u16string& name, uint32_t error)
+{
+    char16_t reason[256];
+    OsAnsiFormatSystemMessage(error, std::size(reason), reason);
+    return name + u": " + reason + u'\n';
 }

@@ -55,5 +55,8 @@ bool InApplySteps(const InSteps& steps);
 // Undoes what was installed there, the last step first. Answers a line for each thing that could not be removed.
 std::u16string InRemoveSteps(const InSteps& steps, InWhere where);
 
+// Such a line, with the system's error.
+std::u16string InExplainLeft(const std::u16string& name, uint32_t error);
+
 // Null where the system has no list of games.
 Com<IGameExplorer> InOpenGames();

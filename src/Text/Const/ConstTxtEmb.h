@@ -4,7 +4,7 @@
 
 #include "Base/rtl/Types.h"
 
-constexpr uint32_t EMBEDDED_TEXTS = 70;
+constexpr uint32_t EMBEDDED_TEXTS = 71;
 
 // In the user's language, as plain windows show it (OsStrToShown); in English what isn't translated.
 const char* ConstTxtEmbGet(uint32_t text);

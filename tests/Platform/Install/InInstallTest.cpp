@@ -225,6 +225,23 @@ void InstallAndUninstall()
     EXPECT_FALSE(std::filesystem::exists(root / "Games"));
 }
 
+void UninstallWithoutRights()
+{
+    const Home home;
+    setenv("KY_MACHINE_REGISTRY", "1", 1);
+    ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
+    OsPatchUnlock();
+    home.root.Write("Games/Kyrovan/Ky.dat");
+    const Disk installed = ReadDisk(home.root);
+    unsetenv("KY_MACHINE_REGISTRY");
+    InUninstall();
+    EXPECT_EQ(ReadDisk(home.root), installed);
+    setenv("KY_MACHINE_REGISTRY", "1", 1);
+    InUninstall();
+    EXPECT_EQ(InstallPath(), u"");
+    EXPECT_FALSE(std::filesystem::exists(home.root / "Games"));
+}
+
 void TellWhatStays()
 {
     const Home home;
@@ -309,6 +326,11 @@ int InProcess(void (*body)())
 TEST(InInstall, LeavesNoTraceWhenItFailsOrIsUninstalled)
 {
     EXPECT_EQ(InProcess(InstallAndUninstall), 0);
+}
+
+TEST(InInstall, StaysWholeForOthersWhenAUserMayNotRemoveIt)
+{
+    EXPECT_EQ(InProcess(UninstallWithoutRights), 0);
 }
 
 TEST(InInstall, TellsWhatStaysAndWhy)
