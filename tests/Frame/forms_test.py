@@ -10,6 +10,7 @@ CASES = {
     GOOD: '',
     GOOD + '[GOOD]\n': 'b.txt:4: a second form GOOD',
     GOOD + 'a = 1, 2, 3, 4\n': 'b.txt:4: a second child a',
+    GOOD + 'B = 1, 90, 3, 11, TL\n': "b.txt:4: B doesn't fit",
     'A = 1\n': 'b.txt:1: neither a form nor a child of one',
     '[Bad]\nA = 1, 2, 3, 4, R\n': "requires a non-zero 'DefSize' width",
     '[Bad]\nA = 1, 2, 70000, 4, TL\n': 'out of range',

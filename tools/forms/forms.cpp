@@ -22,6 +22,14 @@ constexpr const char* USAGE =
 
   forms FOLDER              look for mistakes in the texts of the folder
   forms FOLDER PICTURES     and draw each form as named boxes, at three sizes of the screen, into the folder PICTURES
+
+A form has its name in brackets, the size that it is designed for, and a line for each child:
+
+  [Party]
+  DefSize = 356, 330
+  Members = 0, 0, 356, 290, TBLR     x, y, width and height (0: the child finds it itself), and the edges to which it keeps
+                                     its distance; without any, it stays in the middle. S: those of the screen
+  Leave = 230, 300, 126, 28, BR, 80  and the least width and height to which a player can bring it
 )";
 
 uint32_t s_mistakes = 0;
@@ -80,22 +88,31 @@ private:
         else if (equals == line.npos || !m_isInForm)
             Complain("neither a form nor a child of one");
         else
-            AddChild(Trimmed(line.substr(0, equals)));
+            AddChild(Trimmed(line.substr(0, equals)), line.substr(equals + 1));
     }
     void AddForm(const std::string& name)
     {
         if (!m_formNames.insert(ToUpper(name)).second)
             Complain("a second form " + name);
         m_childNames.clear();
+        m_width = m_height = 0;
         m_isInForm = true;
         forms.push_back({name, {}});
     }
-    void AddChild(const std::string& name)
+    void AddChild(const std::string& name, const std::string& values)
     {
         if (!m_childNames.insert(ToUpper(name)).second)
             Complain("a second child " + name);
-        if (ToUpper(name) != "DEFSIZE")
-            forms.back().children.emplace_back(name.begin(), name.end());
+        if (ToUpper(name) == "DEFSIZE")
+        {
+            std::sscanf(values.c_str(), "%d , %d", &m_width, &m_height);
+            return;
+        }
+        forms.back().children.emplace_back(name.begin(), name.end());
+        int x = 0, y = 0, width = 0, height = 0;
+        std::sscanf(values.c_str(), "%d , %d , %d , %d", &x, &y, &width, &height);
+        if ((m_width && x + width > m_width) || (m_height && y + height > m_height))
+            Complain(name + " doesn't fit into DefSize, and would be cut off");
     }
     void Complain(const std::string& what)
     {
@@ -106,6 +123,7 @@ private:
     std::string m_file;
     uint32_t m_line = 0;
     bool m_isInForm = false;
+    int m_width = 0, m_height = 0;     // DefSize
     std::set<std::string> m_formNames, m_childNames;
 };
 

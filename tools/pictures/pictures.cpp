@@ -305,10 +305,13 @@ int main(int argc, char** argv)
     const auto count = argv + argc - words;
     if (count < 3 || count > 5)
     {
-        std::fputs("pictures DATA FONTS FOLDER [FILE [FIGURES]]      writes the pictures, named by their file ids\n"
-                   "pictures -sheet DATA FONTS OUT [FILE [FIGURES]]  shows them on one\n"
-                   "pictures -source DATA FONTS OUT FILE             as constants for a program\n",
-                   stderr);
+        std::fputs(
+            "pictures DATA FONTS FOLDER [FILE [FIGURES]]      writes the pictures, named by their file ids\n"
+            "pictures -sheet DATA FONTS OUT [FILE [FIGURES]]  shows them on one\n"
+            "pictures -source DATA FONTS OUT FILE             as constants for a program\n"
+            "FONTS are files, with commas between them; the build takes\n"
+            "/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf,/usr/share/fonts/truetype/wqy/wqy-microhei.ttc\n",
+            stderr);
         return 2;
     }
     try

@@ -350,7 +350,7 @@ int main(int argc, char** argv)
 {
     const std::span<char*> arguments(argv, static_cast<size_t>(argc));
     const std::string_view deed = argc > 3 ? argv[2] : "";
-    const bool wantsHelp = argc == 2 && std::string_view(argv[1]) == "--help";
+    const bool wantsHelp = argc == 2 && argv[1][0] == '-';
     if (wantsHelp || argc < 2 || (argc > 3 && deed != "say" && deed != "compare") || (deed == "say" && argc < 5))
     {
         std::fputs(USAGE, wantsHelp ? stdout : stderr);
