@@ -12,7 +12,7 @@ def rotate(word, count):
 def mix_key(key):
     """The 20 bytes that key a connection's cipher: the first five steps of SHA-1 over its 20-byte key."""
     words = struct.unpack('<5I', key.ljust(20, b'\0'))
-    a, b, c, d, e = start = 0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0
+    a, b, c, d, e = 0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0
     for word in words:
         total = rotate(a, 5) + (b & c | ~b & d) + e + 0x5A827999 + word
         a, b, c, d, e = total & 0xFFFFFFFF, a, rotate(b, 30), c, d

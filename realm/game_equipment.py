@@ -7,7 +7,7 @@ from coded import without_tags
 from connection import Refused, answers, expect
 from game_items import Items
 from game_skills import LESSONS, PROFESSION_SKILLS, PROFESSIONS, SKILLS
-from inventory import KINDS, NOWHERE, TYPES, UPGRADE_FLAGS, Item, Kind
+from inventory import NOWHERE, TYPES, UPGRADE_FLAGS, Item, Kind
 from shared import TEXTS, read_table
 from texts import TEXT_FOR_OTHER_PROFESSION, TEXT_IMPROVEMENT_IS_UNKNOWN, TEXT_NOTHING_MORE_TO_LEARN, TEXT_TOURNAMENT_FIGHTER
 from wire import pack_bits

@@ -45,7 +45,7 @@ class Use:
 
     def find_target(self, chosen):
         """Who was chosen, if the skill is for them, or else who is meant; None when there is nobody."""
-        agent, place, kind = self.agent, self.place, self.skill.target
+        agent, kind = self.agent, self.skill.target
         if kind == SkillTarget.NOBODY:
             return agent
         if kind == SkillTarget.FRIEND:

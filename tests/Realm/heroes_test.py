@@ -17,7 +17,7 @@ from game_looks import FIRST_MERCENARY
 from game_quests import QUESTS
 from game_skills import SKILLS
 from game_trade import Trade
-from inventory import NOWHERE, Item, armour
+from inventory import Item, armour
 from life import populate
 from match import Match
 from motion import distance
@@ -389,11 +389,11 @@ class Heroes(PlayersTest):
         self.assertEqual((find(None), find(self.bring_wolf())), (friend.agent, friend.agent))
 
     async def test_heroes_use_what_somebody_near_them_needs(self):
-        hero, friend, place = self.hero, self.friend, self.place
+        hero, friend = self.hero, self.friend
         hero.party.absorb(friend.party)
         hero.add(6)
         ysolde, = hero.heroes
-        agent, HEALS, HEALS_ALL, HASTENS, HASTENS_FRIEND, STRENGTHENS = ysolde.agent, 3, 456, 167, 463, 161
+        agent, HEALS, HEALS_ALL, HASTENS, HASTENS_FRIEND = ysolde.agent, 3, 456, 167, 463
         friend.agent.motion.place = 5000.0, 0.0
         for skill, health, friends, fights, target in (
                 (HEALS, 0.5, 0.2, False, hero.agent), (HEALS, 1.0, 0.2, False, None), (HEALS_ALL, 0.5, 1.0, False, agent), (HEALS_ALL, 1.0, 1.0, False, None),

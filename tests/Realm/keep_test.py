@@ -26,7 +26,7 @@ from game_looks import FIRST_MERCENARY
 from inventory import KINDS, Inventory, Item, armour
 from keep import Keeper
 from ledger import ACCOUNT
-from words import FriendKind, FriendStatus, GuildRank, ItCliContainerKind, ItemType, TransferKind
+from words import FriendKind, FriendStatus, GuildRank, ItCliContainerKind, TransferKind
 from world import FULL_CHANGES, STYLE_CHANGES, Account, Character, Guild, Ticket, World
 
 FRESH = {"Character": {"is_greeted", "is_advised", "missions"}, "Account": {"has_come"}, "Guild": {"number", "new_cape_at"}, "Inventory": {"player"}, "Item": {"id"}}
