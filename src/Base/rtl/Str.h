@@ -45,7 +45,7 @@ int StrCompareW(const char16_t* a, const char16_t* b, size_t count = STR_ALL);
 int StrCompareIA(const char* a, const char* b, size_t count = STR_ALL);
 int StrCompareIW(const char16_t* a, const char16_t* b, size_t count = STR_ALL);
 
-// The place of a character, or null. StrFindChar finds the terminator too.
+// The place of a character, or null. The first two find the terminator, too.
 const char* StrFindCharA(const char* text, char character, size_t count = STR_ALL);
 const char16_t* StrFindCharW(const char16_t* text, char16_t character, size_t count = STR_ALL);
 const char* StrFindLastCharA(const char* text, char character);

@@ -1,4 +1,4 @@
-// Asks for an amount of gold. The style is the one of the GmGoldEditStyles that says how much there can be.
+// Asks for an amount of gold. The style is a GmGoldEditStyle, which says how much there can be.
 #pragma once
 
 #include "Ui/Frame/Frame.h"
