@@ -2,6 +2,7 @@
 
     world_test.py WORLD      WORLD is the program world
 """
+import math
 import os
 import struct
 import subprocess
@@ -75,6 +76,19 @@ class World(unittest.TestCase):
         self.assertAlmostEqual(scale * (2 - 1 / 128) / 256 + 1 / 128, 1, delta=0.005)
         self.assertEqual(props.take("BHHH"), (4, 1, 5, 0))
         self.assertEqual(props.data, END)
+
+    def test_rows_follow_the_ground(self):
+        """Where one piece ends, and how high, the next begins."""
+        hill = PLAIN + "hill at 1000,0 radius 1500 height 400\nrow mast every 100 along 0,0 400,0\n"
+        for row, follows in ((hill, True), (hill.replace("along", "upright along"), False)):
+            props = self.chunks(row)[4]
+            props.take("IBBH")
+            pieces = [props.take("HfffBBBBBB") for _ in range(4)]
+            rises = [math.tan(-piece[5] * math.tau / 256) * 50 for piece in pieces]     # at 50 to the east
+            self.assertEqual(min(rises) > 10, follows)
+            if follows:
+                for left, right, rise, next_rise in zip(pieces, pieces[1:], rises, rises[1:]):
+                    self.assertAlmostEqual(left[3] - rise, right[3] + next_rise, delta=3)
 
     def test_zones_name_what_grows(self):
         chunks = self.chunks(PLAIN + "zone heath seed 3 points 0,0 400,0 400,300\n"

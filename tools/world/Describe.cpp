@@ -281,6 +281,7 @@ void ReadRow(Line& line, WorldDescription& world)
 {
     const ModelEntry* model = ReadModel(line, world);
     const float every = line.Number("every", 122);
+    const bool isUpright = line.MoveTo("upright");
     const std::vector<Vec2> points = line.Points("along");
     for (size_t i = 0; i + 1 < points.size(); ++i)
     {
@@ -292,6 +293,7 @@ void ReadRow(Line& line, WorldDescription& world)
             prop.model = model;
             prop.place = points[i] + way * (at / count);
             prop.turn = std::atan2(-way.y, way.x) * 180 / std::numbers::pi_v<float>;
+            prop.leans = isUpright ? 0 : length / count / 2;
             world.props.push_back(prop);
         }
     }

@@ -26,7 +26,8 @@
 //     prop      bridge at 1270,1320  turn 10  lies 36         # at that height over the water
 //     prop      lamp at 230,100  light 84 amber 40,260        # shines from over the ground, up to the second distance
 //     scatter   rock count 12  seed 3  at 2300,900  radius 700  scale 0.7,1.5    # where there is room
-//     row       fence  along 300,700 500,760  every 122       # one beside the other, so far apart
+//     row       fence  along 300,700 500,760  every 122       # one beside the other, so far apart; each leans with the ground
+//     row       rampart  every 240  upright  along 0,0 500,0    # as deep as its lowest side
 //     plant     grass in meadow  radius 5  gap 0  density 0.9  scale 0.3  light contour
 //     wall      along -300,900 200,900  passage 0             # nobody walks through it, but after that point
 //     wall      along 200,900 320,900   oneway 0              # there only from its right to its left
@@ -155,6 +156,7 @@ struct PlacedProp
     std::optional<float> lies;     // at that height, also what is levelled; on the ground otherwise
     std::optional<uint16_t> id;
     bool isLoose = false;     // lies there by chance, so never in the way
+    float leans = 0;          // with the ground, as far as that goes on both sides
 };
 
 struct Plant

@@ -109,7 +109,10 @@ void CastThing(const Terrain& terrain, const Standing& thing, ShadowMap& shadows
     const float turn = thing.turn * std::numbers::pi_v<float> / 180;
     const Vec2 right = Vec2{std::cos(turn), -std::sin(turn)} / thing.scale, forward = {-right.y, right.x};
     const Vec2 sun = {-std::cos(terrain.sunElevation), 0};
-    const Vec3 way = {Vec2Dot(sun, right), Vec2Dot(sun, forward), std::sin(terrain.sunElevation) / thing.scale};
+    const auto toModel = [&](const Vec2& way, float up) {
+        return Vec3{Vec2Dot(way, right), Vec2Dot(way, forward), up / thing.scale - thing.rise * Vec2Dot(way, right)};
+    };
+    const Vec3 way = toModel(sun, std::sin(terrain.sunElevation));
 
     // Twice as far as on level ground, as it may fall away behind.
     const float reach = radius * thing.scale, length = 2 * height * thing.scale / std::tan(terrain.sunElevation);
@@ -125,7 +128,7 @@ void CastThing(const Terrain& terrain, const Standing& thing, ShadowMap& shadows
             const Vec2 from = {terrain.rect.x0 + (static_cast<float>(column) + 0.5f) * PART - thing.place.x,
                                terrain.rect.y1 - (static_cast<float>(row) + 0.5f) * PART - thing.place.y};
             const float up = thing.place.z - GroundAt(terrain.heights, column, row);
-            const Ray ray = {{Vec2Dot(from, right), Vec2Dot(from, forward), up / thing.scale}, way};
+            const Ray ray = {toModel(from, up), way};
             if (std::ranges::any_of(thing.model->solids, [&](const Solid& solid) { return IsHidden(solid, ray); }))
                 shadows.Darken(column, row);
         }

@@ -10,6 +10,7 @@ struct Standing
     const ModelEntry* model = nullptr;
     Vec3 place;     // z downward, as in the world
     float turn = 0, scale = 1;
+    float rise = 0;     // of its right side, for each step that way
 };
 
 // The sun stands over the west edge, as high as the terrain says.

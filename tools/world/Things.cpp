@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <map>
+#include <numbers>
 
 namespace
 {
@@ -56,6 +57,7 @@ void AddProps(const WorldDescription& world, std::span<const Standing> props, Ma
                 const float scale = std::round((prop.scale - LEAST) * 256 / (MOST - LEAST));
                 out.Write(PropCompact{.model = static_cast<uint16_t>(name - names.begin()),
                                       .position = prop.place,
+                                      .roll = Turn(-std::atan(prop.rise) * 180 / std::numbers::pi_v<float>),
                                       .turn = Turn(prop.turn),
                                       .scale = static_cast<uint8_t>(std::clamp(scale, 0.0f, 255.0f))});
                 if (const auto id = world.props[i].id)
@@ -496,8 +498,20 @@ std::vector<Standing> PlaceProps(const WorldDescription& world, const Terrain& t
     std::vector<Standing> props;
     for (const PlacedProp& prop : world.props)
     {
-        // On a slope it stands as deep as its lowest side, but for what the ground was levelled for.
         float ground = GroundAt(terrain, prop.place);
+        if (prop.leans)
+        {
+            const float turn = prop.turn * std::numbers::pi_v<float> / 180;
+            const Vec2 side = Vec2{std::cos(turn), -std::sin(turn)} * prop.leans;
+            const float left = GroundAt(terrain, prop.place - side), right = GroundAt(terrain, prop.place + side);
+            props.push_back({prop.model,
+                             {prop.place.x, prop.place.y, std::max(ground, (left + right) / 2)},
+                             std::fmod(prop.turn + 360, 360.0f),
+                             prop.scale,
+                             (left - right) / (2 * prop.leans)});
+            continue;
+        }
+        // On a slope it stands as deep as its lowest side, but for what the ground was levelled for.
         const float reach = prop.level > 0 ? 0 : 0.6f * prop.model->radius * prop.scale;
         for (const Vec2& side : {Vec2{reach, 0}, Vec2{-reach, 0}, Vec2{0, reach}, Vec2{0, -reach}})
             ground = std::max(ground, GroundAt(terrain, prop.place + side));
