@@ -178,8 +178,9 @@ void PtTown::Arrange(FrRoom& in)
     const auto placeBoth = [&](uint32_t left, uint32_t right, float part)
     {
         const float width = room.Free().x1 - room.Free().x0 - GAP, first = std::floor(width * part);
-        room.Place(Child(right), MARGINS_TOP | MARGINS_RIGHT, {MARGINS_WIDTH, width - first});
-        room.Place(Child(left), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_HEIGHT, {MARGINS_WIDTH, first});
+        const Rect button = room.Place(Child(right), MARGINS_TOP | MARGINS_RIGHT, {MARGINS_WIDTH, width - first});
+        room.Place(Child(left), MARGINS_TOP | MARGINS_LEFT | MARGINS_CUT_HEIGHT,
+                   {MARGINS_WIDTH | MARGINS_HEIGHT, first, button.y1 - button.y0});
         room.Inset(MARGINS_TOP, GAP);
     };
     placeBoth(NAME, INVITE, MOST);
