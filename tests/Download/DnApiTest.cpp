@@ -202,13 +202,15 @@ TEST(DnSplash, KeepsNoProgramWithAWrongSignature)
 {
     const TestRoot root;
     root.Write("program", std::string(5000, 'x'));
-    const Realm realm(root / "", DescribeFiles(root) + "[program]\nversion = 380000\npath = 'program'\n");
+    const Realm realm(root / "", DescribeFiles(root) + R"(
+        [program]
+        version = 380000
+        path = 'program'
+        [[fault]]
+        at = 'files.header'
+        does = 'forge')");
     ASSERT_TRUE(realm.WaitUntilReady());
     setenv("KY_HOSTS", (root / "hosts").c_str(), 1);
-    std::string settings = root.Read("Ky.ini");
-    char& digit = settings.at(settings.find("ProgramModulus = ") + 30);
-    digit = digit == '1' ? '2' : '1';
-    root.Write("Ky.ini", settings);
     const auto look = []
     {
         EXPECT_FALSE(IsThere(FC_FILE_PROGRAM));

@@ -307,7 +307,7 @@ void FileServer::Announce(Line& line, Peer& peer)
     const Deed deed = Choose(ANNOUNCE);
     peer.state = deed == OLD && m_state ? m_state - 1 : m_state;
     peer.table = FIRST_TABLE + peer.state + (deed == HIGHER_TABLE);
-    peer.program = PROGRAMS[peer.state] + (deed == HIGHER_PROGRAM) - (deed == LOWER_PROGRAM);
+    peer.program = PROGRAMS[deed == HIGHER_TABLE ? 0 : peer.state] + (deed == HIGHER_PROGRAM) - (deed == LOWER_PROGRAM);
     peer.isLeft = deed == SILENT || deed == HANGS_UP || deed == HANGS_UP_AFTER;
     if (deed == GARBAGE)
         line.Send(Bytes(100, 0xFF));

@@ -57,7 +57,7 @@ enum Deed : uint8_t
     HANGS_UP_AFTER,     // from here on no connect
     OLD,                // the state before, or what a file was then
     GARBAGE,            // to announce; these, too:
-    HIGHER_TABLE,
+    HIGHER_TABLE,       // with the first program
     HIGHER_PROGRAM,
     LOWER_PROGRAM,
     HANGS_UP_AMID,     // files; these, too:

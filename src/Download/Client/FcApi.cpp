@@ -93,6 +93,20 @@ bool HasAnnounced()
     return s_state->announced.program != FILE_ID_NONE;
 }
 
+// The current one, once it is known. Any server may announce a newer one that nobody has: there only the table counts, which is
+// signed.
+std::optional<FileId> FindProgram()
+{
+    if (s_state->table)
+    {
+        const std::optional<FcFile> program = s_state->table->Find(FC_FILE_PROGRAM);
+        return program ? program->version : FILE_ID_NONE;
+    }
+    if (!HasAnnounced() || (s_state->announced.program > DN_PROGRAM_VERSION && CptHasProgramKey()))
+        return std::nullopt;
+    return s_state->announced.program;
+}
+
 void SetOutdated(bool isOutdated)
 {
     if (!std::exchange(s_state->isOutdated, isOutdated) && isOutdated)
@@ -531,9 +545,10 @@ uint32_t FcRequestFiles(std::span<const FileId> files, uint32_t flags)
 uint32_t FcRequestExecutable()
 {
     const FcGuard guard(g_fcLock);
-    if (!ED_CHECK(HasAnnounced()))
+    const std::optional<FileId> program = FindProgram();
+    if (!ED_CHECK(program))
         return 0;
-    const uint32_t key = AddUrgent({s_state->announced.program, FC_FILE_PROGRAM}, NextKey()).key;
+    const uint32_t key = AddUrgent({*program, FC_FILE_PROGRAM}, NextKey()).key;
     // The table that belongs to it comes first: the next server may still have the old one.
     s_state->hasRequested = true;
     FindTableIfDue();
@@ -603,9 +618,8 @@ FcState FcGetRequestStatus(uint32_t key)
 FcProgram FcGetServerStatus()
 {
     const FcGuard guard(g_fcLock);
-    const std::optional<FcFile> program = s_state->table ? s_state->table->Find(FC_FILE_PROGRAM) : std::nullopt;
-    return {HasAnnounced() ? FcState::DONE : GetConnectionState(),
-            program ? program->version : s_state->announced.program};
+    const std::optional<FileId> program = FindProgram();
+    return {program ? FcState::DONE : GetConnectionState(), program.value_or(FILE_ID_NONE)};
 }
 
 bool FcIsOutdated()
@@ -662,6 +676,7 @@ void FcOnServer(const FcServerInfo& info)
         return;
     }
     s_state->announced = info;
+    s_state->hasRequested |= !FindProgram();     // the table tells
     // A newer table comes first: who has a new version hangs up when asked for files of the old one.
     FindTableIfDue();
 }

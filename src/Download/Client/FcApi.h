@@ -48,7 +48,8 @@ enum class FcState : uint32_t
 // DONE for a request that has ended; key 0 stands for all of them.
 FcState FcGetRequestStatus(uint32_t key);
 
-// The version of the program that the servers have; none until the first of them has told.
+// The version of the program that the servers have; none until it is known. A newer one than this has to stand in the signed
+// table.
 struct FcProgram
 {
     FcState state = FcState::LOOKING_UP;     // DONE when it is known

@@ -421,8 +421,10 @@ private:
         case Phase::PROGRAM:
         case Phase::CONTENT:
             servers = FcGetRequestStatus(m_request);
-            if (FcIsOutdated() || FindNewerProgram() != m_program)
+            if (FcIsOutdated())
                 BeginAnew();
+            else if (FindNewerProgram() != m_program)     // which the server didn't announce, but its table names
+                OnServer();
             else if (m_phase == Phase::PROGRAM && servers == FcState::DONE)
                 m_phase = Phase::HAND_OVER;
             else if (servers == FcState::DONE)
