@@ -547,7 +547,7 @@ public:
     bool HasFailed() const
     {
         const FcGuard guard(g_fcLock);
-        return m_server.failures != 0;
+        return m_server.wait.Ms() != 0;
     }
 
 private:
@@ -1096,27 +1096,33 @@ TEST_F(FcArchive, WhatComesAheadHasArrivedBeforeItIsUnpacked)
 }
 
 // One that holds back what the player waits for could else go on with other files for hours.
-TEST_F(FcArchive, OnlyWhatComesInTurnMakesUpForFailures)
+TEST_F(FcArchive, OnlyWhatComesInTurnEndsTheWait)
 {
     Request({BASE, OTHER});
-    FcServer server = {.state = FcServerState::ANNOUNCED, .failures = 1};
-    const auto hold = [&](auto act)
+    FcServer server = {.state = FcServerState::ANNOUNCED};
+    const auto hold = [](auto act)
     {
         const FcGuard guard(g_fcLock);
-        act();
-        return server.failures;
+        return act();
     };
     hold([&] { FcSrvSelect(server); });
     Connect(std::array<Served, 2>{{{{NEW, BASE}}, {{OTHER_NEW, OTHER}}}});
-    const Content content = SomeContent(400000, 1);
-    const auto failuresAfter = [&](const FcFile& file)
+    const Content content = SomeContent(100, 1);
+    const auto waitsAfter = [&](const FcFile& file)
     {
         EXPECT_TRUE(FcOnFileReceived(Pack(file.version, content)));
         EXPECT_TRUE(Until([&] { return Read(file.base) == content; }));
-        return hold([] {});
+        return hold(
+            [&]
+            {
+                const uint32_t before = server.wait.Ms();
+                server.wait.Pass(100);
+                return server.wait.Ms() > before;
+            });
     };
-    EXPECT_EQ(failuresAfter({OTHER_NEW, OTHER}), 1u);
-    EXPECT_EQ(failuresAfter({NEW, BASE}), 0u);
+    hold([&] { server.wait.Pass(2000); });
+    EXPECT_TRUE(waitsAfter({OTHER_NEW, OTHER}));
+    EXPECT_FALSE(waitsAfter({NEW, BASE}));
     hold(FcSrvDropServer);
 }
 

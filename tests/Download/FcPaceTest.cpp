@@ -48,100 +48,57 @@ TEST(FcPace, WindowFollowsFourRoundsInARow)
     }
 }
 
-// Such a server could keep the client from all others.
-TEST(FcPatience, EndsWhenNextToNothingComes)
-{
-    const auto lasts = [](uint32_t size, bool endsFile)
-    {
-        FcPatience patience;
-        TimeMs now = 0xFFFFF000;
-        patience.Renew(now);
-        for (int second = 0; second < 100; ++second, now += 1000)
-        {
-            if (patience.IsOver(now))
-                return false;
-            if (size)
-                patience.AddData(size, endsFile, now);
-        }
-        return true;
-    };
-    EXPECT_FALSE(lasts(0, false));
-    EXPECT_FALSE(lasts(10, false)) << "a file that never ends";
-    EXPECT_TRUE(lasts(10, true)) << "many small files";
-    EXPECT_TRUE(lasts(100, false)) << "a slow line";
-}
-
-// One that sends just enough not to be silent could keep it from them as well.
-TEST(FcAllowance, EndsUnlessGenuineFilesCome)
+TEST(FcWait, CountsWhatFilesDontNeed)
 {
     const struct
     {
         const char* what;
-        uint32_t filesInSecond, size;
-        uint32_t failures;
-        int seconds;     // that it lasts; 1000 for good
+        uint32_t size;     // that comes in each second
+        bool isGenuine;
+        uint32_t seconds;
+        uint32_t waited;     // ms
     } cases[] = {
-        {"nothing of use", 0, 0, 0, 120},          {"one that has failed gets twice as much", 0, 0, 1, 240},
-        {"however often it has", 0, 0, 100, 1000}, {"a small file now and then", 1, 1000, 0, 136},
-        {"many small ones", 10, 1000, 0, 1000},    {"large ones", 1, 80000, 0, 1000},
+        {"nothing comes", 0, false, 10, 9000},
+        {"a trickle", 100, false, 10, 8938},
+        {"a small file in each second", 100, true, 10, 8046},
+        {"one on a quick line", 100000, true, 1000, 0},
+        {"a large one that has yet to show what it is worth", 100000, false, 60, 0},
+        {"and takes for ever", 100000, false, 300, 99000},
     };
     for (const auto& c : cases)
     {
-        FcAllowance allowance;
-        allowance.Renew(c.failures);
-        int second = 0;
-        for (; second < 1000 && !allowance.IsOver(); ++second)
+        FcWait wait;
+        wait.Begin();
+        for (uint32_t second = 0; second < c.seconds; ++second)
         {
-            for (uint32_t file = 0; file < c.filesInSecond; ++file)
-                allowance.AddGenuineFile(c.size);
-            allowance.Spend(1000);
+            wait.Pass(1000);
+            wait.AddData(c.size);
+            if (c.isGenuine)
+                wait.OnGenuineFile();
         }
-        EXPECT_EQ(second, c.seconds) << c.what;
+        EXPECT_EQ(wait.Ms(), c.waited) << c.what;
     }
 }
 
-TEST(FcAllowance, IsLowOnceLittleHasComeForSomeSeconds)
+TEST(FcWait, CountsAllThatWasOfNoUse)
 {
-    FcAllowance allowance;
-    allowance.Renew(1);
-    EXPECT_FALSE(allowance.IsLow());
-    allowance.Spend(5000);
-    EXPECT_TRUE(allowance.IsLow());
-    allowance.AddGenuineFile(1);
-    EXPECT_FALSE(allowance.IsLow());
+    FcWait wait(3000);
+    wait.Begin();
+    wait.Pass(50000);
+    wait.AddData(10000000);
+    EXPECT_EQ(wait.Ms(), 3000u);
+    wait.Add(2000);
+    EXPECT_EQ(wait.Ms(), 55000u);
 }
 
-TEST(FcAllowance, TellsOfALateFileWhateverCameAfterIt)
+TEST(FcWait, TakesTwiceAsLongForEachLevel)
 {
-    FcAllowance allowance;
-    allowance.Renew(0);
-    allowance.Spend(10000);
-    allowance.AddGenuineFile(1000000);
-    EXPECT_FALSE(allowance.TakeLateness()) << "a large one takes its time";
-    allowance.Spend(10000);
-    allowance.AddGenuineFile(1000);
-    allowance.AddGenuineFile(1000000);
-    EXPECT_FALSE(allowance.IsLow());
-    EXPECT_TRUE(allowance.TakeLateness());
-    EXPECT_FALSE(allowance.TakeLateness());
-}
-
-TEST(FcAllowance, EnoughSoundFilesMakeUpForAFailure)
-{
-    FcAllowance allowance;
-    const auto count = [&](uint32_t size)
+    constexpr uint32_t FIRST_OF_LEVEL[] = {0, 5000, 15000, 35000, 75000};
+    for (uint32_t level = 1; level < std::size(FIRST_OF_LEVEL); ++level)
     {
-        uint32_t files = 1;
-        while (!allowance.AddGenuineFile(size))
-            ++files;
-        return files;
-    };
-    EXPECT_EQ(count(0), 50u);
-    EXPECT_EQ(count(0), 50u) << "for the next one";
-    EXPECT_EQ(count(320000), 1u);
-    allowance.AddGenuineFile(300000);
-    allowance.Renew(0);
-    EXPECT_EQ(count(0), 50u) << "another server has sent those";
+        EXPECT_EQ(FcWait(FIRST_OF_LEVEL[level]).Level(), level);
+        EXPECT_EQ(FcWait(FIRST_OF_LEVEL[level] - 1).Level(), level - 1);
+    }
 }
 
 TEST(FcPace, OnlyTheNextSequenceClosesARound)

@@ -2,11 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <string>
+#include <array>
 
 namespace
 {
 constexpr TimeMs NOW = 1000;     // shortly after the clock has wrapped
+constexpr uint32_t ANY_LEVEL = ~0u;
 
 ExeAddress Address(uint8_t last)
 {
@@ -21,19 +22,22 @@ public:
     {
         uint32_t group;
         uint32_t latency;
-        uint32_t triedMs = 100;
-        uint32_t failures = 0;
+        uint32_t triedMs = 400;
+        uint32_t waited = 0;
         FcServerState silent = FcServerState::CONNECTED;
     };
     explicit Servers(const std::vector<Known>& all)
     {
+        std::vector<FcKeptServer> kept;
         for (uint8_t i = 0; i < all.size(); ++i)
-            Add(Address(i), all[i].group, NOW);
+            kept.push_back({Address(i).ip, i, 0});
+        Restore(kept);
         for (auto known = all.begin(); const auto& server : *this)
         {
+            server->group = known->group;
+            server->wait = FcWait(known->waited);
             server->state = known->latency ? FcServerState::ANNOUNCED : known->silent;
             server->latency = known->latency;
-            server->failures = known->failures;
             server->lastTried = NOW - (known++)->triedMs;
         }
     }
@@ -62,60 +66,31 @@ TEST(FcServers, TheQuickestIsUsedOnceOthersHadTheirChance)
         int best;
     } cases[] = {
         {"nobody has announced itself", {{0, 0}}, -1},
-        {"a quick one is used at once", {{0, 150}, {1, 0}}, 0},
-        {"a slow one waits for other groups", {{0, 250}, {1, 0}}, -1},
-        {"but not for ever", {{0, 250}, {1, 0, 3001}}, 0},
-        {"not even for one that holds the line", {{0, 250}, {1, 0, 10001}}, 0},
-        {"nor is one late server of two enough", {{0, 250}, {1, 0, 3001}, {1, 0, 100}}, -1},
-        {"a group needs one that has announced itself", {{0, 250}, {1, 300}, {1, 0}}, 0},
+        {"a quick one is used at once", {{0, 150}, {1, 0, 100}}, 0},
+        {"a slow one waits for others that may be quicker", {{0, 250}, {1, 0, 100}}, -1},
+        {"which these aren't any more", {{0, 250}, {1, 0, 250}}, 0},
+        {"and there may always be another", {{0, 250, 3250}, {1, 0, 100}}, 0},
         {"the quickest of all groups", {{0, 250}, {1, 210}, {2, 220}}, 1},
         {"the lower group when they are alike", {{2, 100}, {1, 100}, {1, 120}}, 1},
-        {"one that failed comes after sound ones", {{0, 100, 100, 1}, {1, 150}}, 1},
-        {"and waits until they had their turn", {{0, 100, 12999, 1}, {0, 0, 100, 0, FcServerState::IDLE}}, -1},
-        {"longer for one that is connected", {{0, 100, 20000, 1}, {0, 0, 20000}}, -1},
-        {"which may not help", {{0, 100, 13000, 1}, {0, 0, 100, 0, FcServerState::CONNECTING}}, 0},
-        {"and isn't waited for once it has failed more often", {{0, 250}, {1, 0, 100, 1}}, 0},
-        {"nor is one for which they leave no room",
-         {{0, 250}, {1, 5, 100, 1}, {1, 5, 100, 1}, {1, 0, 10001, 0, FcServerState::IDLE}},
-         0},
-        {"on a bad line all fail", {{0, 100, 100, 1}, {1, 0, 100, 1}}, 0},
+        {"the player has waited because of the quickest", {{0, 100, 400, 5000}, {1, 150}}, 1},
+        {"but hardly", {{0, 100, 400, 4999}, {1, 150}}, 0},
+        {"or because of both", {{0, 100, 400, 14000}, {1, 150, 400, 5000}}, 0},
+        {"a better one has its turn", {{0, 100, 3000, 5000}, {0, 0, 100, 0, FcServerState::IDLE}}, -1},
+        {"which may not help", {{0, 100, 3100, 5000}, {0, 0, 100, 0, FcServerState::CONNECTING}}, 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Servers(c.servers).BestIndex(), c.best) << c.what;
 }
 
-// Whatever these have done before, as when their line was lost while the first one had its own.
-TEST(FcServers, AnyOtherOneHasItsTurnBeforeOneThatIsPutLast)
-{
-    const struct
-    {
-        const char* what;
-        std::vector<Servers::Known> servers;
-        int best;
-    } cases[] = {
-        {"there is none", {{0, 100}}, 0},
-        {"it is as sound", {{0, 100}, {1, 150}}, 1},
-        {"it failed more often", {{0, 100}, {1, 150, 100, 5}}, 1},
-        {"the soundest of all", {{0, 100}, {1, 150, 100, 5}, {2, 200, 100, 1}}, 2},
-    };
-    for (const auto& c : cases)
-    {
-        const Servers servers(c.servers);
-        EXPECT_EQ(servers.PutLast(**servers.begin()), c.best != 0) << c.what;
-        EXPECT_EQ(servers.BestIndex(), c.best) << c.what;
-    }
-}
-
 TEST(FcServers, TakeTurnsAndRest)
 {
     FcServers servers;
-    for (uint8_t i = 0; i < 3; ++i)
-        servers.Add(Address(i), 0, NOW);
+    servers.SetAddresses(0, std::array{Address(0), Address(1), Address(2)}, NOW);
 
     // Answers which server is tried, and fails at once.
     const auto tried = [&](TimeMs now)
     {
-        FcServer* server = servers.NextToTry(0, now);
+        FcServer* server = servers.NextToTry(0, ANY_LEVEL, now);
         if (!server)
             return -1;
         server->lastTried = now;
@@ -133,45 +108,43 @@ TEST(FcServers, TakeTurnsAndRest)
 }
 
 // Or bad ones would keep it from being tried at all.
-TEST(FcServers, ASounderOneWaitsForNoneOfItsGroup)
+TEST(FcServers, ABetterOneWaitsForNoneOfItsGroup)
 {
-    const struct
+    for (const uint32_t waited : {0, 1000})
     {
-        const char* what;
-        Servers::Known others;
-        bool isTried;
-    } cases[] = {
-        {"the group rests", {0, 0, 100, 0, FcServerState::IDLE}, false},
-        {"after one that has failed", {0, 0, 100, 1, FcServerState::IDLE}, true},
-        {"the group is full", {0, 5, 10001, 0}, false},
-        {"of those that have failed", {0, 5, 10001, 1}, true},
-    };
-    for (const auto& c : cases)
-    {
-        Servers servers({c.others, c.others, {0, 0, 10001, 0, FcServerState::IDLE}});
-        EXPECT_EQ(servers.NextToTry(0, NOW) != nullptr, c.isTried) << c.what;
+        Servers servers({{0, 0, 100, waited, FcServerState::IDLE}, {0, 0, 10001, 0, FcServerState::IDLE}});
+        EXPECT_EQ(servers.NextToTry(0, ANY_LEVEL, NOW) != nullptr, waited != 0);
     }
 }
 
-// But they may be the sound ones, so they have their turn in this run.
-TEST(FcServers, ArentAmongTheSoundestWhenTheyKeepTheClientWaiting)
+TEST(FcServers, OnlyBetterOnesAreTriedBesideTheOneInUse)
 {
-    const Servers slower({{0, 100}, {0, 250}}), late({{0, 100}, {0, 3001}});
-    EXPECT_TRUE(slower.Soundest().addresses.empty()) << "all are sound";
-    EXPECT_EQ(late.Soundest().addresses, std::vector{Address(0).ip});
-    EXPECT_EQ(late.begin()[1]->failures, 0u);
+    Servers servers({{0, 0, 10001, 5000, FcServerState::IDLE}});
+    EXPECT_FALSE(servers.NextToTry(0, 1, NOW));
+    EXPECT_TRUE(servers.NextToTry(0, 2, NOW));
+}
+
+// Else each start would wait for them again.
+TEST(FcServers, ThoseThatDontComeCountAsNoBetter)
+{
+    Servers servers({{0, 100, 3100, 8000}, {0, 0, 3000}, {1, 0, 3000, 0, FcServerState::IDLE}, {2, 0, 200, 9000}});
+    servers.BlameMissing(**servers.begin(), NOW);
+    std::vector<uint32_t> waited;
+    for (const auto& server : servers)
+        waited.push_back(server->wait.Ms());
+    EXPECT_EQ(waited, (std::vector<uint32_t>{8000, 8000, 8000, 9000}));
 }
 
 TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
 {
     FcServers servers;
-    servers.Add(Address(1), 0, NOW);
-    ExeAddress again = Address(1);
-    ExeAddrSetPort(80, &again);
-    servers.Add(again, 2, NOW);
-    EXPECT_EQ(std::distance(servers.begin(), servers.end()), 1);
-    EXPECT_FALSE(servers.NextToTry(0, NOW));
-    EXPECT_TRUE(servers.NextToTry(2, NOW));
+    ExeAddress address = Address(1);
+    servers.SetAddresses(0, {&address, 1}, NOW);
+    ExeAddrSetPort(80, &address);
+    servers.SetAddresses(2, {&address, 1}, NOW);
+    EXPECT_EQ(servers.Count(), 1u);
+    EXPECT_FALSE(servers.NextToTry(0, ANY_LEVEL, NOW));
+    EXPECT_TRUE(servers.NextToTry(2, ANY_LEVEL, NOW));
 }
 
 // A name may lead elsewhere each time it is looked up.
@@ -196,68 +169,47 @@ TEST(FcServers, AreForgottenWhenTheirNameLeadsElsewhere)
     EXPECT_EQ(look({5, 4}), (std::vector{1, 2, 4, 9, 5})) << "who stays keeps its turn";
 }
 
-// Or each start would begin with a quick one that sends nothing of use.
-TEST(FcServers, WaitForThoseThatHaveDoneWell)
+// Else a bad one would have a new address each time.
+TEST(FcServers, TakeOverWhatThePlayerHasWaitedBecauseOfThoseThatTheyReplace)
 {
     FcServers servers;
-    const auto announce = [&](uint8_t last)
+    servers.Restore(std::array{FcKeptServer{Address(1).ip, 0, 6000}, FcKeptServer{Address(2).ip, 1, 0}});
+    servers.SetAddresses(0, std::array{Address(2), Address(3)}, NOW);
+    servers.SetAddresses(1, std::array{Address(4)}, NOW);
+    std::vector<uint32_t> waited;
+    for (const auto& server : servers)
+        waited.push_back(server->wait.Ms());
+    EXPECT_EQ(waited, (std::vector<uint32_t>{0, 6000, 0}));
+}
+
+TEST(FcServers, AreKeptByHowMuchWorseTheyAreThanTheBest)
+{
+    const struct
     {
-        servers.Add(Address(last), last, NOW);
-        const auto& server = *std::prev(servers.end());
-        server->state = FcServerState::ANNOUNCED;
-        server->latency = 1 + last;
-        server->lastTried = NOW;
-        return server.get();
+        const char* what;
+        uint32_t best, other, kept;
+    } cases[] = {
+        {"less than a second is none", 0, 999, 0},
+        {"all were slow", 40000, 43000, 3000},
+        {"one was left", 4000, 5100, 5000},
+        {"it may have its turn again some day", 0, 90000, 14000},
     };
-    servers.Prefer({{Address(1).ip, Address(2).ip}});
-    const FcServer* const other = announce(0);
-    EXPECT_FALSE(servers.Best(NOW)) << "they are still looked up";
-    EXPECT_EQ(servers.Best(NOW + 20000), other) << "for too long";
-
-    FcServer* const preferredOne = announce(1);
-    EXPECT_EQ(servers.Best(NOW), preferredOne);
-    preferredOne->failures = 1;
-    EXPECT_FALSE(servers.Best(NOW)) << "there may be the second one";
-    servers.StopAwaiting();
-    EXPECT_EQ(servers.Best(NOW), other);
-}
-
-// Else two quick ones could take turns: each start would wait for the one that did well the last time.
-TEST(FcServers, RememberAllThatHaveDoneWell)
-{
-    FcTrusted soundest;
-    for (const uint8_t failing : {0, 1})
+    for (const auto& c : cases)
     {
-        FcServers servers;
-        servers.Prefer(soundest);
-        for (uint8_t last = 0; last < 3; ++last)
-            servers.Add(Address(last), last, NOW);
-        EXPECT_EQ(servers.Soundest(), soundest);
-        ++servers.begin()[failing]->failures;
-        soundest = servers.Soundest();
+        const auto kept = Servers({{0, 0, 0, c.best}, {0, 0, 0, c.other}}).Keep();
+        EXPECT_EQ(kept.empty() ? 0 : kept.back().waited, c.kept) << c.what;
     }
-    EXPECT_EQ(soundest, (FcTrusted{{Address(2).ip}, 1 << 2}));
-}
-
-TEST(FcServers, TrustANameThatLeadsElsewhereNow)
-{
-    FcServers servers;
-    servers.Prefer({{Address(1).ip}, 1 << 1});
-    servers.Add(Address(5), 1, NOW);
-    servers.Add(Address(6), 2, NOW);
-    EXPECT_EQ(servers.begin()[0]->failures, 0u);
-    EXPECT_EQ(servers.begin()[1]->failures, 1u);
 }
 
 TEST(FcServers, FewConnectAtATime)
 {
     FcServers servers;
     for (uint8_t i = 0; i < 9; ++i)
-        servers.Add(Address(i), i % FcServers::GROUPS, NOW);
+        servers.SetAddresses(i, std::array{Address(i)}, NOW);
     uint32_t connecting = 0;
     for (TimeMs now = NOW; now < NOW + 60000; now += 5000)
         for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
-            if (FcServer* server = servers.NextToTry(group, now))
+            if (FcServer* server = servers.NextToTry(group, ANY_LEVEL, now))
             {
                 server->state = FcServerState::CONNECTING;
                 server->lastTried = now;

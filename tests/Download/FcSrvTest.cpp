@@ -163,6 +163,45 @@ TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
         EXPECT_FALSE(Accepts(message, false)) << "not in use, and sends type " << int{message[1]};
 }
 
+// A server could else say that a file is huge, and keep the client with anything at all.
+TEST_F(FcSrv, OnlyFilesOfALikelySizeGetTime)
+{
+    constexpr uint32_t PROGRAM = 7, OTHER = 8, MB = 1 << 20;
+    const struct
+    {
+        uint32_t program, size;
+        bool getsTime;
+    } cases[] = {{OTHER, 2 * MB, true}, {OTHER, 6 * MB, false}, {PROGRAM, 6 * MB, true}, {PROGRAM, 60 * MB, false}};
+    for (const auto& c : cases)
+    {
+        const std::lock_guard guard(g_fcLock);
+        FcServer server = {.state = FcServerState::ANNOUNCED, .program = c.program};
+        FcSrvSelect(server);
+        const std::string stream = Header(c.size, c.size) + Message(0xF1, 6, std::string(32000, 'x'));
+        std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
+        EXPECT_TRUE(FcSrvOnData(server, bytes));
+        server.wait.Pass(2500);
+        EXPECT_EQ(server.wait.Ms() == 0, c.getsTime) << c.program << ' ' << c.size;
+        FcSrvDropServer();
+    }
+}
+
+// Each start would else begin with the same server.
+TEST_F(FcSrv, WhoGivesUpHasWaitedWhateverHasCome)
+{
+    const std::lock_guard guard(g_fcLock);
+    FcServer server = {.state = FcServerState::ANNOUNCED};
+    FcSrvSelect(server);
+    FcSrvSetBusy(true);
+    server.wait.Pass(20000);
+    server.wait.AddData(1000000);
+    EXPECT_EQ(server.wait.Ms(), 0u);
+    FcStopWaiting();
+    EXPECT_EQ(server.wait.Ms(), 20000u);
+    FcSrvSetBusy(false);
+    FcSrvDropServer();
+}
+
 TEST_F(FcSrv, AsksForFilesAndAcknowledgesThem)
 {
     const Server server(0);
@@ -197,6 +236,7 @@ TEST_F(FcSrv, OnlyTheServerInUseStaysConnected)
 {
     const Server one(0), other(1);
     other.Announce();
+    one.Send(INFO);
     EXPECT_EQ(one.Receive(1), "");
     EXPECT_TRUE(FcSrvSendCancel());
     EXPECT_EQ(other.Receive(4), Message(0xF1, 15));
@@ -233,7 +273,7 @@ TEST_F(FcSrv, BeginsWithTheServerThatWasOfUseAfterOthersHadFailed)
         FcSrvStop();
     }
     FcSrvStart(false);
-    const Server quick(3), sound(2);
+    const Server quick(0), sound(2);
     quick.Send(INFO);
     ExeSleep(50);
     sound.Announce();
@@ -249,7 +289,7 @@ TEST_F(FcSrv, BeginsWithAnotherServerThanTheOneThatItHasLeft)
         FcSrvStop();
     }
     FcSrvStart(false);
-    const Server quick(2), other(1);
+    const Server quick(0), other(1);
     quick.Send(INFO);
     ExeSleep(50);
     other.Announce();

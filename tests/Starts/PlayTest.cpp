@@ -289,3 +289,25 @@ TEST(Play, StaysWithASoundServerThatWasLateOnceThoughItsLineBreaks)
     EXPECT_TRUE(outcome.hasPlayed);
     EXPECT_LT(outcome.waited, 200) << "two minutes are for the other one, once";
 }
+
+// Each further map would else wait for the late one again.
+TEST(Play, LeavesALateServerWithinTheSameStartThoughTheSoundOneHasFailedOnce)
+{
+    const FreshMachine machine;
+    const Scenario scenario = {.servers = {{3, 250, {{CONNECT, HANGS_UP, 0, 1}}}, {10, 60, {{MAP_ITSELF, LATE}}}},
+                               .deeds = "0124567"};
+    const Outcome outcome = Start(scenario, PlayAll);
+    EXPECT_TRUE(outcome.hasPlayed);
+    EXPECT_LT(outcome.waited, 30);
+}
+
+TEST(Play, ComesBackToASoundServerThatWasLateOnceFromOneThatOnlyTrickles)
+{
+    const FreshMachine machine;
+    const Scenario scenario = {.servers = {{0, 250, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}}},
+                                           {1, 60, {{CONTENT, HANGS_UP, 0, 2}, {MAP_ITSELF, TRICKLES}}}},
+                               .deeds = "0124"};
+    const Outcome outcome = Start(scenario, PlayAll);
+    EXPECT_TRUE(outcome.hasPlayed);
+    EXPECT_LT(outcome.waited, 60);
+}

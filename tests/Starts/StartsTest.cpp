@@ -164,20 +164,21 @@ TEST(Starts, GetPastRareMixtures)
         EXPECT_EQ(Play(c.scenario, c.limits), "") << c.what;
 }
 
-// Who doesn't wait until the client looks for another server by itself would else never get in.
+// Who doesn't wait until the client takes another server would else never get in.
 TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
 {
     const struct
     {
         Deed deed;
         uint32_t patience;
-    } cases[] = {{TRICKLES, 40000}, {HANGS_UP, 8000}};
+    } cases[] = {{TRICKLES, 5500}, {HANGS_UP, 8000}};
     for (const auto& c : cases)
     {
         const FreshMachine machine;
         const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, c.deed, 3}}}}, .patience = c.patience};
-        EXPECT_GE(Start(scenario).secondsMore * 1000, c.patience) << c.deed;
-        EXPECT_LT(Start(scenario).secondsMore, 5) << c.deed;
+        const double first = Start(scenario).secondsMore;
+        EXPECT_EQ(first * 1000 >= c.patience, c.deed == TRICKLES) << "a broken line is noticed at once";
+        EXPECT_LT(Start(scenario).secondsMore, 1) << c.deed;
     }
 }
 
@@ -189,7 +190,7 @@ TEST(Starts, GoOnWithAnotherServerOnceOneHasKeptThePlayerWaiting)
         const FreshMachine machine;
         Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, SLOW, from}}}}};
         const Outcome first = Start(scenario);
-        EXPECT_GE(from ? first.secondsMore : first.seconds, 12);
+        EXPECT_GE(from ? first.secondsMore : first.seconds, 5);
         EXPECT_LT(from ? first.seconds : first.secondsMore, 3);
         scenario.state = 1;
         const Outcome next = Start(scenario);
@@ -211,20 +212,20 @@ TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)
 TEST(Starts, BeginWithTheSoundServerAfterANewVersionCameOut)
 {
     const FreshMachine machine;
-    g_lasting.publishedAt = 2600;
+    g_lasting.publishedAt = 2000;     // the splash is over, but the game still fetches files
     const Scenario scenario = {.state = 1, .servers = {{0, 250}, {1, 400, {{CONTENT, SLOW}}}}};
     EXPECT_TRUE(Start(scenario).isOutdated);
     const Outcome next = Start(scenario);
     EXPECT_LT(next.seconds + next.secondsMore, 4);
 }
 
-TEST(Starts, WaitOnceForAServerThatHasDoneWellAndIsSilentNow)
+TEST(Starts, DontWaitLongForAServerThatHasDoneWellAndIsSilentNow)
 {
     const FreshMachine machine;
     Start({.servers = {{0, 20, {{ANNOUNCE, HANGS_UP}}}, {1, 250}}});
-    const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{ANNOUNCE, SILENT}}}}, .patience = 20000};
-    EXPECT_FALSE(Start(scenario).goesOn);
-    EXPECT_TRUE(Start(scenario).goesOn);
+    const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{ANNOUNCE, SILENT}}}}};
+    EXPECT_LT(Start(scenario).seconds, 6);
+    EXPECT_LT(Start(scenario).seconds, 2);
 }
 
 TEST_P(AnyStarts, GetPastOtherServers)

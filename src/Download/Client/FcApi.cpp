@@ -743,14 +743,14 @@ bool IsWanted(const FcFile& file)
 }
 }
 
-void FcOnFileGenuine(FileId version, uint32_t size)
+void FcOnFileGenuine(FileId version)
 {
     const FcGuard guard(g_fcLock);
     const Item* item = s_state->items.Find(version);
     // Servers send files in the order in which they were asked for. One that holds back the file that the player waits for
     // could else go on for as long as there are others.
     if (item && item->isInTurn && CameFromThisServer(*item))
-        FcSrvOnGenuineFile(size);
+        FcSrvOnGenuineFile();
 }
 
 void FcOnFileStored(FileId version)

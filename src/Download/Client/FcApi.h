@@ -66,7 +66,7 @@ constexpr FileId FC_FILE_PROGRAM{4102};
 // next run. False when there is none.
 bool FcLeaveServer();
 
-// The player doesn't wait any longer. The same holds for a server that has kept him waiting.
+// The player doesn't wait any longer: whatever was on its way has come too late.
 void FcStopWaiting();
 
 // Everything is there when as many items are done as were created.

@@ -219,7 +219,7 @@ private:
         switch (step)
         {
         case FcStep::GENUINE:
-            FcOnFileGenuine(job.Version(), job.bodySize);
+            FcOnFileGenuine(job.Version());
             [[fallthrough]];
         case FcStep::AGAIN:
             if (!job.inMemory.IsLinked())     // it was stored

@@ -54,7 +54,7 @@ constexpr bool FcIsServed(const FcFile& file)
 
 void FcSrvStart(bool useFullNames);
 void FcSrvStop();
-FcState FcSrvGetState();     // never DONE
+FcState FcSrvGetState();        // never DONE
 size_t FcSrvCountServers();     // that are known
 
 struct FcWanted
@@ -68,9 +68,9 @@ constexpr size_t FC_MAX_WANTED = 16;
 // False when no server is selected, and nothing was sent.
 bool FcSrvSendRequest(std::span<const FcWanted> files);
 bool FcSrvSendCancel();
-void FcSrvSetBusy(bool isBusy);             // whether files are on their way
-void FcSrvOnGenuineFile(uint32_t size);     // the selected server has sent it
-void FcSrvDropServer();                     // for another one; FcOnServer is called meanwhile
+void FcSrvSetBusy(bool isBusy);     // whether files are on their way
+void FcSrvOnGenuineFile();          // the selected server has sent it
+void FcSrvDropServer();             // for another one; FcOnServer is called meanwhile
 void FcSrvSetWindow(uint32_t set);
 uint16_t FcSrvGetPort();
 
@@ -131,7 +131,7 @@ void FcArchiveLowerPriority(FileId version, uint32_t priority);
 
 // --- What stored files ask of requests (FcApi) ---
 
-void FcOnFileGenuine(FileId version, uint32_t size);     // it was unpacked, and is the publisher's
+void FcOnFileGenuine(FileId version);     // it was unpacked, and is the publisher's
 void FcOnFileStored(FileId version);
 void FcRefetchFile(const FcFile& file);     // it was damaged: whole this time, then from another server
 void FcPump();                              // expands, sends and completes what it can

@@ -8,7 +8,7 @@
 #include "Base/rtl/Types.h"
 
 #include <algorithm>
-#include <utility>
+#include <bit>
 
 // What the windows are for. Each keeps its own size.
 enum class FcWindow : uint32_t
@@ -20,68 +20,56 @@ constexpr size_t FC_WINDOWS = 2;
 
 constexpr uint8_t FC_FIRST_SEQUENCE = 0xF1;
 
-// How long the client waits for a server that owes files. What brings no file further doesn't count, nor a trickle of one: in the
-// narrowest window, the slowest line brings more.
-class FcPatience
+// How long the player has waited because of a server.
+class FcWait
 {
 public:
-    void Renew(TimeMs now)
+    FcWait() = default;
+    explicit FcWait(uint32_t ms) : m_ms(ms) {}
+
+    // It owes files from now on.
+    void Begin()
     {
-        m_since = now;
-        m_bytes = 0;
+        m_ms = Ms();
+        m_since = m_bytes = 0;
+        m_free = FIRST_MS;
     }
-    void AddData(uint32_t size, bool endsFile, TimeMs now)
+    void Pass(uint32_t ms) { m_since += ms; }
+    void AddData(uint32_t size) { m_bytes += size; }
+    void OnGenuineFile()
     {
-        m_bytes += size;
-        if (endsFile || m_bytes >= LEAST_BYTES)
-            Renew(now);
+        Begin();
+        m_free = NEXT_MS;
     }
-    bool IsOver(TimeMs now) const { return now - m_since >= MOST_MS; }
+
+    // What has come since the last genuine file was of no use.
+    void Add(uint32_t ms)
+    {
+        m_ms += m_since + ms;
+        m_since = m_bytes = m_free = 0;
+    }
+
+    // Without the time that files take on a slow line. What has come counts as such until it turns out to be of no use, but not
+    // for ever: for longer each time, since a large file may come soon from nobody.
+    uint32_t Ms() const
+    {
+        const uint32_t mostUnproven = UNPROVEN_TIMES * (FIRST_LEVEL_MS + m_ms);
+        return m_ms + m_since - std::min(m_since, m_free + std::min(m_bytes / BYTES_IN_MS, mostUnproven));
+    }
+
+    // 0 for the best. Each level is twice as wide as the one before, so whoever leaves it has cost little more than those who were
+    // better all the time.
+    uint32_t Level() const { return static_cast<uint32_t>(std::bit_width(Ms() / FIRST_LEVEL_MS + 1)) - 1; }
+    static constexpr uint32_t FIRST_LEVEL_MS = 5000;
 
 private:
-    static constexpr uint32_t LEAST_BYTES = 2048, MOST_MS = 30000;
+    static constexpr uint32_t FIRST_MS = 1000, NEXT_MS = 100;     // until a file begins to come
+    static constexpr uint32_t BYTES_IN_MS = 16;                   // on a slow line
+    static constexpr uint32_t UNPROVEN_TIMES = 40;                // so the program may take 200 s at first
 
-    TimeMs m_since = 0;
-    uint32_t m_bytes = 0;
-};
-
-// How long a server that owes files may keep the client from others: what it sends may be of no use, or just enough not to
-// be taken for silent. Files that have turned out genuine give it more time. Who has failed before gets twice as much each
-// time, since on a slow line no server brings a large file soon.
-class FcAllowance
-{
-public:
-    void Renew(uint32_t failures)
-    {
-        m_leftMs = m_mostMs = FIRST_MS << std::min(failures, MOST_DOUBLINGS);
-        m_earnedMs = 0;
-        m_wasLate = false;
-    }
-    void Spend(uint32_t milliseconds) { m_leftMs -= std::min(m_leftMs, milliseconds); }
-    // True when enough has come by now to make up for a failure: a sound server on a line that breaks again and again would
-    // else come after one that sends nothing of use.
-    bool AddGenuineFile(uint32_t size)
-    {
-        const uint32_t earned = MS_FOR_FILE + size / BYTES_IN_MS;
-        m_leftMs = std::min(m_leftMs + earned, m_mostMs);
-        m_wasLate |= IsLow();
-        m_earnedMs += earned;
-        const bool makesUp = m_earnedMs >= MS_FOR_FAILURE;
-        if (makesUp)
-            m_earnedMs = 0;
-        return makesUp;
-    }
-    bool IsLow() const { return m_mostMs - m_leftMs >= LOW_MS; }
-    // Whether a file has come late since the last call, whatever came after it.
-    bool TakeLateness() { return std::exchange(m_wasLate, false); }
-    bool IsOver() const { return m_leftMs == 0; }
-
-private:
-    static constexpr uint32_t LOW_MS = 5000, FIRST_MS = 120000, MOST_DOUBLINGS = 6, MS_FOR_FILE = 100, BYTES_IN_MS = 64,
-                              MS_FOR_FAILURE = 5000;
-
-    uint32_t m_mostMs = FIRST_MS, m_leftMs = FIRST_MS, m_earnedMs = 0;
-    bool m_wasLate = false;
+    uint32_t m_ms = 0;                     // up to the last genuine file
+    uint32_t m_since = 0, m_bytes = 0;     // what has passed and come since then
+    uint32_t m_free = 0;                   // ms of these that don't count in any case
 };
 
 class FcPace

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 #include <tuple>
-#include <utility>
 
 namespace
 {
 constexpr ptrdiff_t MOST_CONNECTING = 5;
-constexpr uint32_t MOST_IN_GROUP = 2;     // connections that are open or opening
 constexpr uint32_t GROUP_REST_MS = 5000;
-constexpr uint32_t SERVER_REST_MS = 10000;
+constexpr uint32_t NO_GROUP = FcServers::GROUPS;     // no name has led to it yet
 
-constexpr uint32_t QUICK_MS = 200;     // nobody waits for a server that is quicker still
-constexpr uint32_t PATIENCE_MS = 3000;
-// Until one whose line was lost was tried again.
-constexpr uint32_t SOUNDER_PATIENCE_MS = SERVER_REST_MS + PATIENCE_MS;
+constexpr uint32_t QUICK_MS = 200;         // nobody waits for a server that is quicker still
+constexpr uint32_t PATIENCE_MS = 3000;     // for better ones, once another is there
+constexpr uint32_t SECOND_MS = 1000;
+
+// No more than the level after the best one, so that whoever is of use again has a chance.
+constexpr uint32_t MOST_KEPT_MS = 3 * FcWait::FIRST_LEVEL_MS - SECOND_MS;
 
 // Spans may be longer than half of what the clock counts, when one server has done for weeks.
 uint32_t Since(TimeMs then, TimeMs now)
@@ -23,164 +23,139 @@ uint32_t Since(TimeMs then, TimeMs now)
 }
 }
 
-void FcServers::Add(const ExeAddress& address, uint32_t name, TimeMs now)
+void FcServers::Restore(std::span<const FcKeptServer> kept)
 {
-    auto known = std::ranges::find_if(m_servers, [&](const auto& s) { return ExeAddrEqualIp(s->address, address); });
-    if (known == m_servers.end())
+    for (const FcKeptServer& one : kept)
     {
         m_servers.push_back(std::make_unique<FcServer>());
-        known = m_servers.end() - 1;
-        (*known)->address = address;
-        (*known)->lastTried = now - SERVER_REST_MS - 1;
-        (*known)->failures = std::erase(m_missing, address.ip) ? 0 : m_failures[name];
+        FcServer& server = *m_servers.back();
+        server.address.ip = one.ip;
+        server.name = one.name;
+        server.group = NO_GROUP;
+        server.wait = FcWait(std::min(one.waited, MOST_KEPT_MS));
     }
-    (*known)->name = name;
-    (*known)->group = GROUP_OF_NAME[name];
+}
+
+std::vector<FcKeptServer> FcServers::Keep() const
+{
+    uint32_t least = ~0u;
+    for (const auto& server : m_servers)
+        least = std::min(least, server->wait.Ms());
+    std::vector<FcKeptServer> kept;
+    for (const auto& server : m_servers)
+    {
+        const bool isWorse = server->wait.Level() > FcWait(least).Level();
+        const uint32_t more = std::clamp(server->wait.Ms() - least, isWorse ? FcWait::FIRST_LEVEL_MS : 0, MOST_KEPT_MS);
+        if (server->program || more || server->group == NO_GROUP)
+            kept.push_back({server->address.ip, server->name, more / SECOND_MS * SECOND_MS});
+    }
+    return kept;
 }
 
 void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now)
 {
-    const auto hasFailed = [&](const auto& server)
-    { return server->name == name && server->failures > m_failures[name]; };
-    m_failures[name] += std::ranges::any_of(m_servers, hasFailed);
-    for (const ExeAddress& address : addresses)
-        Add(address, name, now);
     const auto isGone = [&](const auto& server)
     {
-        return server->name == name && server->state == FcServerState::IDLE && !server->program &&
+        return server->name == name &&
                std::ranges::none_of(addresses, [&](const ExeAddress& a) { return ExeAddrEqualIp(a, server->address); });
     };
-    std::erase_if(m_servers, isGone);
-}
-
-void FcServers::Prefer(const FcTrusted& trusted)
-{
-    m_missing = trusted.addresses;
-    m_hasPreferred = m_awaitsMissing = !m_missing.empty();
-    for (uint32_t name = 0; name < std::size(m_failures); ++name)
-        m_failures[name] = m_hasPreferred && !(trusted.names >> name & 1);
-}
-
-FcTrusted FcServers::Soundest() const
-{
-    const auto failures = [](const FcServer& server) { return server.failures + (server.latency > PATIENCE_MS); };
-    FcTrusted soundest;
-    if (m_awaitsMissing)     // else they may be gone for good
-        soundest.addresses = m_missing;
-    uint32_t least = soundest.addresses.empty() ? ~0u : 0;
+    uint32_t waited = 0;
     for (const auto& server : m_servers)
-        least = std::min(least, failures(*server));
-    uint32_t failed = 0;     // names
-    for (const auto& server : m_servers)
+        if (isGone(server))
+            waited = std::max(waited, server->wait.Ms());
+    bool hasNew = false;
+    for (const ExeAddress& address : addresses)
     {
-        const bool isSound = failures(*server) == least;
-        (isSound ? soundest.names : failed) |= 1u << server->name;
-        if (isSound)
-            soundest.addresses.push_back(server->address.ip);
+        auto known =
+            std::ranges::find_if(m_servers, [&](const auto& s) { return ExeAddrEqualIp(s->address, address); });
+        if (known == m_servers.end())
+        {
+            m_servers.push_back(std::make_unique<FcServer>());
+            known = m_servers.end() - 1;
+            (*known)->wait = FcWait(waited);
+            (*known)->group = NO_GROUP;
+            hasNew = true;
+        }
+        if ((*known)->group == NO_GROUP)
+        {
+            (*known)->address = address;
+            (*known)->lastTried = now - REST_MS - 1;
+        }
+        (*known)->name = name;
+        (*known)->group = GROUP_OF_NAME[name];
     }
-    soundest.names &= ~failed;
-    std::ranges::sort(soundest.addresses);
-    return m_hasPreferred || failed ? soundest : FcTrusted{};
+    if (hasNew)
+        std::erase_if(m_servers, [&](const auto& server)
+                      { return isGone(server) && server->state == FcServerState::IDLE && !server->program; });
 }
 
-// Those that have failed more often take neither its place nor its time.
+// Those that have cost more take neither its place nor its time.
 bool FcServers::MayBeTried(const FcServer& server, TimeMs now) const
 {
-    if (server.state != FcServerState::IDLE || Since(server.lastTried, now) < SERVER_REST_MS)
+    if (server.state != FcServerState::IDLE || Since(server.lastTried, now) < REST_MS)
         return false;
-    uint32_t open = 0;
-    for (const auto& other : m_servers)
-    {
-        if (other->group != server.group || other->failures > server.failures)
-            continue;
-        if (Since(other->lastTried, now) < GROUP_REST_MS)
-            return false;
-        open += other->state != FcServerState::IDLE;
-    }
-    return open < MOST_IN_GROUP;
+    return std::ranges::none_of(m_servers,
+                                [&](const auto& other)
+                                {
+                                    return other->group == server.group && other->wait.Ms() <= server.wait.Ms() &&
+                                           Since(other->lastTried, now) < GROUP_REST_MS;
+                                });
 }
 
-FcServer* FcServers::NextToTry(uint32_t group, TimeMs now)
+FcServer* FcServers::NextToTry(uint32_t group, uint32_t level, TimeMs now)
 {
     const auto isConnecting = [](const auto& server) { return server->state == FcServerState::CONNECTING; };
     if (std::ranges::count_if(m_servers, isConnecting) >= MOST_CONNECTING)
         return nullptr;
-    const auto next = std::ranges::find_if(m_servers, [&](const auto& server)
-                                           { return server->group == group && MayBeTried(*server, now); });
+    const auto next = std::ranges::find_if(
+        m_servers, [&](const auto& server)
+        { return server->group == group && server->wait.Level() < level && MayBeTried(*server, now); });
     if (next == m_servers.end())
         return nullptr;
     std::rotate(next, next + 1, m_servers.end());
     return m_servers.back().get();
 }
 
-bool FcServers::IsSettled(uint32_t group, const FcServer& best, TimeMs now) const
+FcServer* FcServers::BestAnnounced() const
 {
-    uint32_t all = 0, announced = 0, late = 0;
-    for (const auto& server : m_servers)
-    {
-        if (server->group != group)
-            continue;
-        all += server->failures <= best.failures;
-        const uint32_t tried = Since(server->lastTried, now);
-        if (server->state == FcServerState::ANNOUNCED)
-            ++announced;
-        else if (tried > PATIENCE_MS && (tried < SERVER_REST_MS || server->state != FcServerState::IDLE))
-            ++late;
-    }
-    return announced >= std::min(all, 1u) || announced + late >= std::min(all, 2u);
-}
-
-// One that sends nothing of use would else be taken again and again, as long as it is the quickest.
-bool FcServers::WaitsForSounder(const FcServer& best, TimeMs now) const
-{
-    const bool isEarly = Since(best.lastTried, now) < SOUNDER_PATIENCE_MS;
-    const auto isWorthIt = [&](const auto& server)
-    { return server->failures < best.failures && (isEarly || server->state == FcServerState::CONNECTED); };
-    return std::ranges::any_of(m_servers, isWorthIt) ||
-           (isEarly && best.failures && m_awaitsMissing && !m_missing.empty());
-}
-
-FcServer* FcServers::Best(TimeMs now) const
-{
-    const auto rank = [](const FcServer& server) { return std::tuple(server.failures, server.latency, server.group); };
+    const auto rank = [](const FcServer& server)
+    { return std::tuple(server.wait.Level(), server.latency, server.group); };
     FcServer* best = nullptr;
     for (const auto& server : m_servers)
         if (server->state == FcServerState::ANNOUNCED && (!best || rank(*server) < rank(*best)))
             best = server.get();
-    if (best && WaitsForSounder(*best, now))
-        return nullptr;
-    if (!best || best->latency < QUICK_MS)
-        return best;
-    for (uint32_t group = 0; group < GROUPS; ++group)
-        if (!IsSettled(group, *best, now))
-            return nullptr;
     return best;
 }
 
-bool FcServers::PutLevel(FcServer& server) const
+FcServer* FcServers::Best(TimeMs now) const
 {
-    constexpr uint32_t NONE = ~0u;
-    uint32_t least = NONE;
-    for (const auto& other : m_servers)
-        if (other.get() != &server)
-            least = std::min(least, other->failures);
-    if (least == NONE)
-        return false;
-    server.failures = std::max(server.failures, least);
-    server.lastingFailures = std::max(least, 1u);
-    return least == 0;
+    FcServer* const best = BestAnnounced();
+    if (!best || Since(best->lastTried, now) >= best->latency + PATIENCE_MS)
+        return best;
+    const auto isWorthIt = [&](const auto& server)
+    {
+        const bool mayBeQuicker = server->IsAwaited() && Since(server->lastTried, now) < best->latency;
+        return server->wait.Level() < best->wait.Level() + (mayBeQuicker && best->latency >= QUICK_MS);
+    };
+    return std::ranges::any_of(m_servers, isWorthIt) ? nullptr : best;
 }
 
-bool FcServers::PutLast(FcServer& server) const
+void FcServers::BlameMissing(const FcServer& chosen, TimeMs now)
 {
-    bool hasOther = false;
-    for (const auto& other : m_servers)
-        if (other.get() != &server)
-        {
-            server.failures = std::max(server.failures, other->failures + 1);
-            hasOther = true;
-        }
-    return hasOther;
+    for (const auto& server : m_servers)
+    {
+        const uint32_t waited = Since(server->lastTried, now);
+        if (server->IsAwaited() && waited > chosen.latency + SECOND_MS)
+            server->wait.Add(waited);
+        if (server->wait.Level() < chosen.wait.Level())
+            server->wait.Add(chosen.wait.Ms() - server->wait.Ms());
+    }
+}
+
+size_t FcServers::Count() const
+{
+    return static_cast<size_t>(
+        std::ranges::count_if(m_servers, [](const auto& server) { return server->group != NO_GROUP; }));
 }
 
 bool FcServers::AreIdle() const

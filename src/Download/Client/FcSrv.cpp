@@ -29,9 +29,10 @@ constexpr uint32_t LOOKUP_ROUND_MS = 30000;
 constexpr uint16_t GAME_PORT = 6112;
 constexpr uint16_t WEB_PORT = 80;     // gets through where others don't
 constexpr char16_t SECTION[] = u"File";
-constexpr char16_t PORT_KEY[] = u"ClientPort", TRUSTED_KEY[] = u"Trusted", NAMES_KEY[] = u"TrustedNames";
+constexpr char16_t PORT_KEY[] = u"ClientPort", SERVER_KEY[] = u"Server", NAME_KEY[] = u"Name", WAITED_KEY[] = u"Waited";
 
 constexpr int32_t TICK_MS = 300;
+constexpr uint32_t PLAYING = 8;     // ticks count so much less, since hardly anybody waits then
 constexpr uint32_t TICKS_TO_SAVE = 17;
 constexpr uint32_t SOCKET_BUFFER = 0xFFFF;
 constexpr uint32_t KEEP_ALIVE_MS = 45000;          // some networks forget quiet lines after a minute
@@ -40,13 +41,21 @@ constexpr uint32_t MOST_SILENT_MS = 30000;         // until a server announces i
 constexpr uint32_t MOST_IDLE_MS = 360000;
 constexpr uint32_t WORTH_A_CHANGE_MS = 50;
 
+// What the player has waited at least.
+constexpr uint32_t LOST_MS = 2500;         // because of a line
+constexpr uint32_t FALSE_MS = 5000;        // because of what a server sends, or doesn't
+constexpr uint32_t IN_VAIN_MS = 60000;     // because of a start that led nowhere
+
+// Packed, the program has 5 MB, and no other file has 3. Whoever sends a larger one is given no time for it.
+constexpr uint32_t LIKELY_PROGRAM_SIZE = 8 << 20, LIKELY_SIZE = 3 << 20;
+
 constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {1, 0, 0}};
 
 // For the next run.
 struct Kept
 {
     uint16_t port = GAME_PORT;     // that worked
-    FcTrusted trusted;
+    std::vector<FcKeptServer> servers;
 
     bool operator==(const Kept&) const = default;
 };
@@ -59,8 +68,6 @@ struct State
     FcReceived incoming;            // the file that arrives
     uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
     uint32_t received = 0;          // file data of this run
-    FcPatience patience;
-    FcAllowance allowance;     // of the selected one
     FcWindow window = FcWindow::WIDE;
     bool isBusy = false;
 
@@ -139,13 +146,6 @@ void Keep(Value& kept, const Value& value)
         s_state.ticksToSave = TICKS_TO_SAVE;
 }
 
-// While nobody has announced himself, the network may be to blame.
-void KeepSoundest()
-{
-    if (std::ranges::any_of(s_state.servers, [](const auto& server) { return server->program; }))
-        Keep(s_state.kept.trusted, s_state.servers.Soundest());
-}
-
 void ShutDown(FcServer& server)
 {
     if (!server.IsOpen())
@@ -157,7 +157,6 @@ void ShutDown(FcServer& server)
 
 void FcSrvOnDisconnect(FcServer& server)
 {
-    server.lastTried = ExeTimeGetMs();
     if (s_state.selected != &server)
         return;
     s_state.selected = nullptr;
@@ -166,20 +165,31 @@ void FcSrvOnDisconnect(FcServer& server)
     FcOnServer({});
 }
 
+bool IsBetter(const FcServer& server, const FcServer& other)
+{
+    return server.wait.Level() < other.wait.Level() || server.latency + WORTH_A_CHANGE_MS <= other.latency;
+}
+
 void FcSrvSelectServer()
 {
     if (s_state.isStopping)
         return;
-    FcServer* const best = s_state.servers.Best(ExeTimeGetMs());
+    const TimeMs now = ExeTimeGetMs();
+    FcServer* const best = s_state.servers.Best(now);
     FcServer* const old = s_state.selected;
-    FcServer* const chosen = best && (!old || old->latency >= best->latency + WORTH_A_CHANGE_MS) ? best : old;
+    FcServer* const chosen = best && (!old || IsBetter(*best, *old)) ? best : old;
     if (!chosen)
         return;
+    if (!old)
+        s_state.servers.BlameMissing(*chosen, now);
 
-    // Those that are only connecting may turn out to be quicker.
+    // Those that haven't announced themselves yet may turn out to be better. The others may be needed again at any time.
     for (const auto& other : s_state.servers)
-        if (other.get() != chosen)
+        if (other->state == FcServerState::ANNOUNCED && other.get() != chosen)
+        {
             ShutDown(*other);
+            other->lastTried = now - FcServers::REST_MS;
+        }
     if (chosen != old)
         FcSrvSelect(*chosen);
 }
@@ -188,9 +198,9 @@ void FcSrvSelectServer()
 void Drop(FcServer& server)
 {
     server.changesPort |= server.state == FcServerState::CONNECTED;
-    ++server.failures;
     if (s_state.selected == &server)
         Keep(s_state.kept.port, GAME_PORT);     // others may not listen where it does
+    server.wait.Add(FALSE_MS);
     ShutDown(server);
     FcSrvOnDisconnect(server);
     FcSrvSelectServer();
@@ -242,8 +252,10 @@ bool OnFileData(FcServer& server, std::span<const uint8_t> data)
     s_state.received += static_cast<uint32_t>(data.size());
     server.pace.AddData(static_cast<uint32_t>(data.size()));
 
+    const bool isProgram = s_state.incoming.version == FileId{server.program};
+    if (s_state.incomingBytes <= (isProgram ? LIKELY_PROGRAM_SIZE : LIKELY_SIZE))
+        server.wait.AddData(static_cast<uint32_t>(data.size()));
     const bool isWhole = body.size() == s_state.incomingBytes;
-    s_state.patience.AddData(static_cast<uint32_t>(data.size()), isWhole, ExeTimeGetMs());
     if (isWhole)
     {
         s_state.incomingBytes = 0;
@@ -322,7 +334,8 @@ bool OnConnectFailed(FcServer& server)
     server.connectId = 0;
     server.state = FcServerState::IDLE;
     // Else it was given up here, or it may still answer on the other port.
-    server.failures += !s_state.isStopping && server.isOnOtherPort;
+    if (!s_state.isStopping && server.isOnOtherPort)
+        server.wait.Add(LOST_MS);
     server.changesPort = true;
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
@@ -349,7 +362,7 @@ bool OnClosed(FcServer& server)
     const bool wasIdle =
         s_state.selected == &server && !s_state.isBusy && ExeTimeGetMs() - server.lastTried >= MOST_SILENT_MS;
     if (server.state != FcServerState::CLOSING && !wasIdle)     // else it was given up here
-        ++server.failures;
+        server.wait.Add(LOST_MS);
     server.state = FcServerState::IDLE;
     server.splitter = {};     // with its buffer
     FcSrvOnDisconnect(server);
@@ -408,9 +421,10 @@ void Connect(FcServer& server)
 
 void FcSrvConnectNext(uint32_t group)
 {
-    if (s_state.selected || s_state.isStopping)
+    if (s_state.isStopping)
         return;
-    if (FcServer* server = s_state.servers.NextToTry(group, ExeTimeGetMs()))
+    const uint32_t level = s_state.selected ? s_state.selected->wait.Level() : ~0u;
+    if (FcServer* server = s_state.servers.NextToTry(group, level, ExeTimeGetMs()))
         Connect(*server);
 }
 
@@ -465,9 +479,8 @@ Kept Load()
     Kept kept;
     if (const uint32_t port = value(PORT_KEY, 0); port && port <= 0xFFFF)
         kept.port = static_cast<uint16_t>(port);
-    while (const uint32_t ip = value(TRUSTED_KEY, kept.trusted.addresses.size()))
-        kept.trusted.addresses.push_back(ip);
-    kept.trusted.names = value(NAMES_KEY, 0);
+    while (const uint32_t ip = value(SERVER_KEY, kept.servers.size()))
+        kept.servers.push_back({ip, value(NAME_KEY, kept.servers.size()), value(WAITED_KEY, kept.servers.size())});
     return kept;
 }
 
@@ -477,9 +490,13 @@ void Save(const Kept& kept)
         return;
     const KeptProfile stored;
     ProfileSetUnsigned(stored.profile.get(), SECTION, PORT_KEY, kept.port);
-    for (uint32_t i = 0; i < kept.trusted.addresses.size(); ++i)
-        ProfileSetUnsigned(stored.profile.get(), SECTION, TRUSTED_KEY, kept.trusted.addresses[i], i);
-    ProfileSetUnsigned(stored.profile.get(), SECTION, NAMES_KEY, kept.trusted.names);
+    for (uint32_t i = 0; i < kept.servers.size(); ++i)
+    {
+        const FcKeptServer& server = kept.servers[i];
+        ProfileSetUnsigned(stored.profile.get(), SECTION, SERVER_KEY, server.ip, i);
+        ProfileSetUnsigned(stored.profile.get(), SECTION, NAME_KEY, server.name, i);
+        ProfileSetUnsigned(stored.profile.get(), SECTION, WAITED_KEY, server.waited, i);
+    }
     ProfileSave(stored.profile.get(), stored.name);
 }
 
@@ -488,15 +505,10 @@ void Save(const Kept& kept)
 void WatchSelected(FcServer& server, TimeMs now)
 {
     if (s_state.isBusy)
-        s_state.allowance.Spend(TICK_MS);
-    if (s_state.isBusy ? s_state.patience.IsOver(now) : now - server.lastReceived >= MOST_IDLE_MS)
+        server.wait.Pass(s_state.window == FcWindow::WIDE ? TICK_MS : TICK_MS / PLAYING);
+    if (now - server.lastReceived >= (s_state.isBusy ? MOST_SILENT_MS : MOST_IDLE_MS))
     {
-        LogPrint(LOG_FAILURE, "The file server is silent, or sends next to nothing");
-        Drop(server);
-    }
-    else if (s_state.allowance.IsOver() && s_state.servers.PutLast(server))
-    {
-        LogPrint(LOG_FAILURE, "The file server sends little of use: another one may do better");
+        LogPrint(LOG_FAILURE, "The file server is silent");
         Drop(server);
     }
     else if (now - server.lastActive >= KEEP_ALIVE_MS)
@@ -511,10 +523,9 @@ void WatchAwaited(TimeMs now)
 {
     for (const auto& server : s_state.servers)
     {
-        if (server->state != FcServerState::CONNECTING && server->state != FcServerState::CONNECTED)
+        if (!server->IsAwaited())
             continue;
         const uint32_t waited = now - server->lastTried;
-        server->latency = std::max(server->latency, waited);
         if (server->state == FcServerState::CONNECTED && waited >= MOST_SILENT_MS)
             Drop(*server);
         else if (server->state == FcServerState::CONNECTING && waited >= MOST_CONNECTING_MS)
@@ -538,14 +549,13 @@ int32_t FcSrvTimerProc(uintptr_t)
         if (s_state.ticksToSave && !--s_state.ticksToSave)
             toSave = s_state.kept;
         WatchAwaited(now);
-        const bool wantsOther = !s_state.selected || s_state.allowance.IsOver();
+        const bool wantsOther = !s_state.selected || (s_state.isBusy && s_state.selected->wait.Level());
         if (wantsOther && now - s_state.lastRound >= LOOKUP_ROUND_MS)
             FcSrvLookupRound();
         if (s_state.selected)
             WatchSelected(*s_state.selected, now);
-        else
-            LookForServers();
-        KeepSoundest();
+        LookForServers();
+        Keep(s_state.kept.servers, s_state.servers.Keep());
     }
     if (toSave)
         Save(*toSave);
@@ -559,8 +569,7 @@ void FcSrvSelect(FcServer& server)
         FcSrvOnDisconnect(*s_state.selected);
     s_state.selected = s_state.latest = &server;
     server.lastReceived = server.lastActive = ExeTimeGetMs();
-    s_state.patience.Renew(server.lastReceived);
-    s_state.allowance.Renew(server.failures);
+    server.wait.Begin();
     Keep(s_state.kept.port, ExeAddrGetPort(server.address));
 
     char16_t address[32];
@@ -575,14 +584,12 @@ void FcSrvOnLookup(uintptr_t number, const char16_t*, std::span<const ExeAddress
     const std::lock_guard guard(g_fcLock);
     if (!ED_CHECK(number < SERVER_NAMES))
         return;
-    const bool wasLookingUp = std::exchange(s_state.isLookingUp[number], false);
+    s_state.isLookingUp[number] = false;
     if (!addresses.empty())
     {
         s_state.servers.SetAddresses(static_cast<uint32_t>(number), addresses, ExeTimeGetMs());
         FcSrvConnectNext(FcServers::GROUP_OF_NAME[number]);
     }
-    if (wasLookingUp && !IsLookingUp())
-        s_state.servers.StopAwaiting();
 }
 
 bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
@@ -619,10 +626,8 @@ void FcSrvStart(bool useFullNames)
     if (!ED_CHECK(!s_state.timer))
         return;
     s_state.usesFullNames = useFullNames;
-    s_state.loaded = loaded;
-    if (s_state.kept.trusted.addresses.empty())     // else the client begins anew, and knows more
-        s_state.kept = loaded;
-    s_state.servers.Prefer(s_state.kept.trusted);
+    s_state.kept = s_state.loaded = loaded;
+    s_state.servers.Restore(loaded.servers);
     s_state.isStopping = false;
     FcSrvLookupRound();
     ExeTimerCreate(&s_state.timer, FcSrvTimerProc, TICK_MS, 0, PropGetContext());
@@ -642,11 +647,11 @@ void FcSrvStop()
     {
         const std::lock_guard guard(g_fcLock);
         FcStopWaiting();
-        KeepSoundest();
+        Keep(s_state.kept.servers, s_state.servers.Keep());
         // Sound servers hang up as soon as there is a new version, and when they are asked for files of the old one.
         toSave = s_state.kept;
         if (FcIsOutdated())
-            toSave.trusted = s_state.loaded.trusted;
+            toSave.servers = s_state.loaded.servers;
         for (const auto& server : s_state.servers)
             ShutDown(*server);
     }
@@ -659,7 +664,7 @@ void FcSrvStop()
         const std::lock_guard guard(g_fcLock);
         if (!s_state.servers.AreIdle() || IsLookingUp())
             continue;
-        s_state = {.kept = s_state.kept};
+        s_state = {};
         return;
     }
 }
@@ -669,7 +674,7 @@ FcState FcSrvGetState()
     const std::lock_guard guard(g_fcLock);
     if (s_state.selected)
         return FcState::CONNECTED;
-    if (!s_state.servers.IsEmpty())
+    if (s_state.servers.Count())
         return FcState::CONNECTING;
     return IsLookingUp() ? FcState::LOOKING_UP : FcState::NO_SERVER;
 }
@@ -714,17 +719,17 @@ void FcSrvSetBusy(bool isBusy)
 {
     const std::lock_guard guard(g_fcLock);
     s_state.isBusy = isBusy;
-    s_state.patience.Renew(ExeTimeGetMs());
-    if (isBusy && s_state.selected)
-        s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
+    if (!isBusy || !s_state.selected)
+        return;
+    s_state.selected->wait.Begin();
+    s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
 }
 
-void FcSrvOnGenuineFile(uint32_t size)
+void FcSrvOnGenuineFile()
 {
     const std::lock_guard guard(g_fcLock);
-    FcServer* const server = s_state.selected;
-    if (s_state.allowance.AddGenuineFile(size) && server && server->failures > server->lastingFailures)
-        --server->failures;
+    if (s_state.selected)
+        s_state.selected->wait.OnGenuineFile();
 }
 
 void FcSrvDropServer()
@@ -737,18 +742,19 @@ void FcSrvDropServer()
 bool FcLeaveServer()
 {
     const std::lock_guard guard(g_fcLock);
-    if (!s_state.latest || !s_state.servers.PutLast(*s_state.latest))
+    if (!s_state.latest)
         return false;
-    FcSrvDropServer();
-    return true;
+    s_state.latest->wait.Add(IN_VAIN_MS);
+    if (s_state.selected == s_state.latest)
+        FcSrvDropServer();
+    return s_state.servers.Count() > 1;
 }
 
 void FcStopWaiting()
 {
     const std::lock_guard guard(g_fcLock);
-    // For files that a server owes. While he plays, nobody waits for them.
-    if (s_state.isBusy && s_state.window == FcWindow::WIDE && s_state.allowance.IsLow())
-        FcLeaveServer();
+    if (s_state.isBusy && s_state.selected)
+        s_state.selected->wait.Add(0);
 }
 
 void FcSrvSetWindow(uint32_t set)
@@ -756,10 +762,6 @@ void FcSrvSetWindow(uint32_t set)
     const std::lock_guard guard(g_fcLock);
     if (!ED_CHECK(set < FC_WINDOWS))
         return;
-    // The player goes on. Else each map would take as long, although others may be quicker.
-    const bool hasWaited = s_state.allowance.TakeLateness() && s_state.window == FcWindow::WIDE;
-    if (s_state.selected && hasWaited && s_state.servers.PutLevel(*s_state.selected))
-        Drop(*s_state.selected);
     s_state.window = static_cast<FcWindow>(set);
     if (s_state.selected)
         FcSrvSendWindow(*s_state.selected);
