@@ -1126,6 +1126,33 @@ TEST_F(FcArchive, OnlyWhatComesInTurnEndsTheWait)
     hold(FcSrvDropServer);
 }
 
+// Else a server could send a false copy of each file, as slowly as it likes, before the true one.
+TEST_F(FcArchive, AFalseFileHasCostTheTimeThatItTook)
+{
+    FcServer server = {.state = FcServerState::ANNOUNCED};
+    const auto waited = [&](uint32_t pass = 0)
+    {
+        const FcGuard guard(g_fcLock);
+        server.wait.Pass(pass);
+        server.wait.AddData(pass * 10);
+        return server.wait.Ms();
+    };
+    Request({BASE});
+    {
+        const FcGuard guard(g_fcLock);
+        FcSrvSelect(server);
+    }
+    const Served served = {{NEW, BASE}};
+    Connect({&served, 1});
+    EXPECT_LT(waited(100000), 50000u);
+    FcReceived file = Pack(NEW, SomeContent(100, 1));
+    ++file.check;
+    EXPECT_TRUE(FcOnFileReceived(std::move(file)));
+    EXPECT_TRUE(Until([&] { return waited() >= 100000; }));
+    const FcGuard guard(g_fcLock);
+    FcSrvDropServer();
+}
+
 // ------------------------------------------------------------------------------------------------ who is told
 
 namespace

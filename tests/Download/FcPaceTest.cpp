@@ -60,8 +60,10 @@ TEST(FcWait, CountsWhatFilesDontNeed)
     } cases[] = {
         {"nothing comes", 0, false, 10, 9000},
         {"a trickle", 100, false, 10, 8938},
-        {"a small file in each second", 100, true, 10, 8046},
+        {"a small file in each second", 100, true, 10, 8091},
         {"one on a quick line", 100000, true, 1000, 0},
+        {"one on a slow line", 32000, true, 10, 3600},
+        {"one on a slow line that has yet to show what it is worth", 32000, false, 10, 0},
         {"a large one that has yet to show what it is worth", 100000, false, 60, 0},
         {"and takes for ever", 100000, false, 300, 99000},
     };
@@ -74,7 +76,7 @@ TEST(FcWait, CountsWhatFilesDontNeed)
             wait.Pass(1000);
             wait.AddData(c.size);
             if (c.isGenuine)
-                wait.OnGenuineFile();
+                wait.OnGenuineFile(false);
         }
         EXPECT_EQ(wait.Ms(), c.waited) << c.what;
     }
@@ -89,6 +91,17 @@ TEST(FcWait, CountsAllThatWasOfNoUse)
     EXPECT_EQ(wait.Ms(), 3000u);
     wait.Add(2000);
     EXPECT_EQ(wait.Ms(), 55000u);
+}
+
+// Else a far server would cost more with each file, since only little is on its way then.
+TEST(FcWait, DoesntCountWhatComesLateInPlay)
+{
+    FcWait wait(3000);
+    wait.Begin();
+    wait.Pass(20000);
+    EXPECT_EQ(wait.Ms(), 22000u);
+    wait.OnGenuineFile(true);
+    EXPECT_EQ(wait.Ms(), 3000u);
 }
 
 TEST(FcWait, TakesTwiceAsLongForEachLevel)

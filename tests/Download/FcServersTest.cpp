@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 
 namespace
@@ -107,6 +108,15 @@ TEST(FcServers, TakeTurnsAndRest)
     EXPECT_EQ(tried(NOW + 0x90000000), 2);
 }
 
+// Else many silent ones would hold up a sound one whose line has broken.
+TEST(FcServers, OneThatHasAnnouncedItselfComesFirst)
+{
+    Servers servers({{0, 0, 10001, 0, FcServerState::IDLE}, {0, 0, 10001, 0, FcServerState::IDLE}});
+    FcServer& second = *servers.begin()[1];
+    second.program = 5002;
+    EXPECT_EQ(servers.NextToTry(0, ANY_LEVEL, NOW), &second);
+}
+
 // Or bad ones would keep it from being tried at all.
 TEST(FcServers, ABetterOneWaitsForNoneOfItsGroup)
 {
@@ -124,15 +134,15 @@ TEST(FcServers, OnlyBetterOnesAreTriedBesideTheOneInUse)
     EXPECT_TRUE(servers.NextToTry(0, 2, NOW));
 }
 
-// Else each start would wait for them again.
-TEST(FcServers, ThoseThatDontComeCountAsNoBetter)
+// Else each start would wait for them again. But whoever takes long to come isn't as bad as those that fail meanwhile.
+TEST(FcServers, ThoseThatDontComeCostTheTimeThatTheyWereWaitedFor)
 {
-    Servers servers({{0, 100, 3100, 8000}, {0, 0, 3000}, {1, 0, 3000, 0, FcServerState::IDLE}, {2, 0, 200, 9000}});
+    Servers servers({{0, 100, 2100, 18000}, {0, 0, 9000}, {1, 0, 3000, 1000, FcServerState::IDLE}, {2, 0, 200, 15000}});
     servers.BlameMissing(**servers.begin(), NOW);
     std::vector<uint32_t> waited;
     for (const auto& server : servers)
         waited.push_back(server->wait.Ms());
-    EXPECT_EQ(waited, (std::vector<uint32_t>{8000, 8000, 8000, 9000}));
+    EXPECT_EQ(waited, (std::vector<uint32_t>{18000, 2000, 3000, 15000}));
 }
 
 TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
@@ -169,17 +179,23 @@ TEST(FcServers, AreForgottenWhenTheirNameLeadsElsewhere)
     EXPECT_EQ(look({5, 4}), (std::vector{1, 2, 4, 9, 5})) << "who stays keeps its turn";
 }
 
-// Else a bad one would have a new address each time.
-TEST(FcServers, TakeOverWhatThePlayerHasWaitedBecauseOfThoseThatTheyReplace)
+// Else a bad one would have a new address each time, in place of the old ones or beside them.
+TEST(FcServers, BeginWithTheMostThatThePlayerHasWaitedBecauseOfTheirName)
 {
-    FcServers servers;
-    servers.Restore(std::array{FcKeptServer{Address(1).ip, 0, 6000}, FcKeptServer{Address(2).ip, 1, 0}});
-    servers.SetAddresses(0, std::array{Address(2), Address(3)}, NOW);
-    servers.SetAddresses(1, std::array{Address(4)}, NOW);
-    std::vector<uint32_t> waited;
-    for (const auto& server : servers)
-        waited.push_back(server->wait.Ms());
-    EXPECT_EQ(waited, (std::vector<uint32_t>{0, 6000, 0}));
+    for (const bool staysOld : {false, true})
+    {
+        FcServers servers;
+        servers.Restore(std::array{FcKeptServer{Address(1).ip, 0, 6000}, FcKeptServer{Address(2).ip, 1, 0}});
+        servers.SetAddresses(0, std::array{Address(staysOld ? 1 : 2), Address(3)}, NOW);
+        servers.SetAddresses(1, std::array{Address(4)}, NOW);
+        const auto waited = [&](uint8_t last)
+        {
+            return (*std::ranges::find_if(servers, [&](const auto& s) { return s->address.ip == Address(last).ip; }))
+                ->wait.Ms();
+        };
+        EXPECT_EQ(waited(3), 6000u) << staysOld;
+        EXPECT_EQ(waited(4), 0u) << staysOld;
+    }
 }
 
 TEST(FcServers, AreKeptByHowMuchWorseTheyAreThanTheBest)
@@ -191,7 +207,7 @@ TEST(FcServers, AreKeptByHowMuchWorseTheyAreThanTheBest)
     } cases[] = {
         {"less than a second is none", 0, 999, 0},
         {"all were slow", 40000, 43000, 3000},
-        {"one was left", 4000, 5100, 5000},
+        {"none is so good that it costs nothing", 4000, 5100, 5000},
         {"it may have its turn again some day", 0, 90000, 14000},
     };
     for (const auto& c : cases)

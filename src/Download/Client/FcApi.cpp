@@ -750,7 +750,7 @@ void FcOnFileGenuine(FileId version)
     // Servers send files in the order in which they were asked for. One that holds back the file that the player waits for
     // could else go on for as long as there are others.
     if (item && item->isInTurn && CameFromThisServer(*item))
-        FcSrvOnGenuineFile();
+        FcSrvOnFileJudged(true);
 }
 
 void FcOnFileStored(FileId version)
@@ -773,6 +773,8 @@ void FcRefetchFile(const FcFile& file)
     Item* item = s_state->items.Find(file.version);
     if (std::exchange(item->isDone, false))
         --s_state->done;
+    if (CameFromThisServer(*item))
+        FcSrvOnFileJudged(false);
     if (std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
         item->isLast = std::exchange(item->hasCostLine, true);     // the next server may have it whole

@@ -68,9 +68,9 @@ constexpr size_t FC_MAX_WANTED = 16;
 // False when no server is selected, and nothing was sent.
 bool FcSrvSendRequest(std::span<const FcWanted> files);
 bool FcSrvSendCancel();
-void FcSrvSetBusy(bool isBusy);     // whether files are on their way
-void FcSrvOnGenuineFile();          // the selected server has sent it
-void FcSrvDropServer();             // for another one; FcOnServer is called meanwhile
+void FcSrvSetBusy(bool isBusy);             // whether files are on their way
+void FcSrvOnFileJudged(bool isGenuine);     // that the selected server has sent
+void FcSrvDropServer();                     // for another one; FcOnServer is called meanwhile
 void FcSrvSetWindow(uint32_t set);
 uint16_t FcSrvGetPort();
 

@@ -36,9 +36,11 @@ public:
     }
     void Pass(uint32_t ms) { m_since += ms; }
     void AddData(uint32_t size) { m_bytes += size; }
-    void OnGenuineFile()
+    void OnGenuineFile(bool isPlaying)
     {
-        Begin();
+        if (!isPlaying)     // else nobody has waited for it
+            m_ms += SinceBut(m_bytes / USUAL_BYTES_IN_MS);
+        m_since = m_bytes = 0;
         m_free = NEXT_MS;
     }
 
@@ -49,12 +51,12 @@ public:
         m_since = m_bytes = m_free = 0;
     }
 
-    // Without the time that files take on a slow line. What has come counts as such until it turns out to be of no use, but not
+    // Without the time that files take on a slow line. What has come counts as such until it turns out what it is worth, but not
     // for ever: for longer each time, since a large file may come soon from nobody.
     uint32_t Ms() const
     {
         const uint32_t mostUnproven = UNPROVEN_TIMES * (FIRST_LEVEL_MS + m_ms);
-        return m_ms + m_since - std::min(m_since, m_free + std::min(m_bytes / BYTES_IN_MS, mostUnproven));
+        return m_ms + SinceBut(std::min(m_bytes / SLOW_BYTES_IN_MS, mostUnproven));
     }
 
     // 0 for the best. Each level is twice as wide as the one before, so whoever leaves it has cost little more than those who were
@@ -63,9 +65,13 @@ public:
     static constexpr uint32_t FIRST_LEVEL_MS = 5000;
 
 private:
+    uint32_t SinceBut(uint32_t ms) const { return m_since - std::min(m_since, m_free + ms); }
+
     static constexpr uint32_t FIRST_MS = 1000, NEXT_MS = 100;     // until a file begins to come
-    static constexpr uint32_t BYTES_IN_MS = 16;                   // on a slow line
-    static constexpr uint32_t UNPROVEN_TIMES = 40;                // so the program may take 200 s at first
+
+    // Who leaves a server amid a file loses it, so one that comes slowly is left only once it is there.
+    static constexpr uint32_t SLOW_BYTES_IN_MS = 16, USUAL_BYTES_IN_MS = 64;
+    static constexpr uint32_t UNPROVEN_TIMES = 40;     // so the program may take 200 s at first
 
     uint32_t m_ms = 0;                     // up to the last genuine file
     uint32_t m_since = 0, m_bytes = 0;     // what has passed and come since then

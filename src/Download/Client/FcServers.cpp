@@ -41,11 +41,11 @@ std::vector<FcKeptServer> FcServers::Keep() const
     uint32_t least = ~0u;
     for (const auto& server : m_servers)
         least = std::min(least, server->wait.Ms());
+    least -= least % FcWait::FIRST_LEVEL_MS;     // else what the best one costs in each run would never add up
     std::vector<FcKeptServer> kept;
     for (const auto& server : m_servers)
     {
-        const bool isWorse = server->wait.Level() > FcWait(least).Level();
-        const uint32_t more = std::clamp(server->wait.Ms() - least, isWorse ? FcWait::FIRST_LEVEL_MS : 0, MOST_KEPT_MS);
+        const uint32_t more = std::min(server->wait.Ms() - least, MOST_KEPT_MS);
         if (server->program || more || server->group == NO_GROUP)
             kept.push_back({server->address.ip, server->name, more / SECOND_MS * SECOND_MS});
     }
@@ -61,7 +61,7 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresse
     };
     uint32_t waited = 0;
     for (const auto& server : m_servers)
-        if (isGone(server))
+        if (server->name == name)
             waited = std::max(waited, server->wait.Ms());
     bool hasNew = false;
     for (const ExeAddress& address : addresses)
@@ -107,9 +107,11 @@ FcServer* FcServers::NextToTry(uint32_t group, uint32_t level, TimeMs now)
     const auto isConnecting = [](const auto& server) { return server->state == FcServerState::CONNECTING; };
     if (std::ranges::count_if(m_servers, isConnecting) >= MOST_CONNECTING)
         return nullptr;
-    const auto next = std::ranges::find_if(
-        m_servers, [&](const auto& server)
-        { return server->group == group && server->wait.Level() < level && MayBeTried(*server, now); });
+    const auto isNext = [&](const auto& server)
+    { return server->group == group && server->wait.Level() < level && MayBeTried(*server, now); };
+    auto next = std::ranges::find_if(m_servers, [&](const auto& server) { return server->program && isNext(server); });
+    if (next == m_servers.end())
+        next = std::ranges::find_if(m_servers, isNext);
     if (next == m_servers.end())
         return nullptr;
     std::rotate(next, next + 1, m_servers.end());
@@ -142,14 +144,10 @@ FcServer* FcServers::Best(TimeMs now) const
 
 void FcServers::BlameMissing(const FcServer& chosen, TimeMs now)
 {
+    const uint32_t waited = Since(chosen.lastTried + chosen.latency, now);
     for (const auto& server : m_servers)
-    {
-        const uint32_t waited = Since(server->lastTried, now);
-        if (server->IsAwaited() && waited > chosen.latency + SECOND_MS)
-            server->wait.Add(waited);
         if (server->wait.Level() < chosen.wait.Level())
-            server->wait.Add(chosen.wait.Ms() - server->wait.Ms());
-    }
+            server->wait = FcWait(server->wait.Ms() + waited);
 }
 
 size_t FcServers::Count() const

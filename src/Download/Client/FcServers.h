@@ -80,17 +80,18 @@ public:
     void Restore(std::span<const FcKeptServer> kept);
     std::vector<FcKeptServer> Keep() const;
 
-    // Where a name leads now, which may be elsewhere each time: a new address begins with what the player has waited because of
-    // those that it replaces. One that is known, whatever the port, keeps its turn, but changes its group.
+    // Where a name leads now, which may be elsewhere each time: a new address begins with the most that the player has waited
+    // because of any other. One that is known, whatever the port, keeps its turn, but changes its group.
     void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
 
-    // The server of a group whose turn it is, of those below a level; null while the group must wait.
+    // The server of a group whose turn it is, of those below a level; null while the group must wait. Those that have announced
+    // themselves in this run come first.
     FcServer* NextToTry(uint32_t group, uint32_t level, TimeMs now);
 
     // The quickest of the lowest level; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
 
-    // After the client had none. Those that haven't come meanwhile have kept it waiting, and count as no better.
+    // After the client had none. Since the chosen one was there, it has waited for better ones.
     void BlameMissing(const FcServer& chosen, TimeMs now);
 
     bool AreIdle() const;

@@ -725,11 +725,13 @@ void FcSrvSetBusy(bool isBusy)
     s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
 }
 
-void FcSrvOnGenuineFile()
+void FcSrvOnFileJudged(bool isGenuine)
 {
     const std::lock_guard guard(g_fcLock);
-    if (s_state.selected)
-        s_state.selected->wait.OnGenuineFile();
+    if (s_state.selected && isGenuine)
+        s_state.selected->wait.OnGenuineFile(s_state.window == FcWindow::NARROW);
+    else if (s_state.selected)
+        s_state.selected->wait.Add(0);
 }
 
 void FcSrvDropServer()
@@ -763,8 +765,10 @@ void FcSrvSetWindow(uint32_t set)
     if (!ED_CHECK(set < FC_WINDOWS))
         return;
     s_state.window = static_cast<FcWindow>(set);
-    if (s_state.selected)
-        FcSrvSendWindow(*s_state.selected);
+    if (!s_state.selected)
+        return;
+    s_state.selected->wait.Begin();     // time counts differently from now on
+    FcSrvSendWindow(*s_state.selected);
 }
 
 uint16_t FcSrvGetPort()
