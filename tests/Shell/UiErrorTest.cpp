@@ -134,7 +134,7 @@ TEST_F(UiErrorTest, AnOldClientLeavesItsFileServer)
     FcSrvSelect(server);
     const GcLoginReply noAccess{.result = 18}, isOld{.result = 17};
     Says(noAccess);
-    EXPECT_EQ(server.failures, 0u);
+    EXPECT_EQ(server.wait.Level(), 0u);
     Says(isOld);
-    EXPECT_GT(server.failures, 0u);
+    EXPECT_GT(server.wait.Level(), 0u);
 }
