@@ -259,6 +259,22 @@ TEST_F(FcSrv, AServerIsLeftAlsoAfterItHasHungUp)
     EXPECT_TRUE(FcLeaveServer());
 }
 
+// Only those that never announced anything are forgotten when their name leads elsewhere.
+TEST_F(FcSrv, AServerIsLeftAlsoAfterItHasTakenBackItsProgram)
+{
+    {
+        const Server server(0);
+        server.Announce();
+        server.Send(Info(5001, 0));
+        EXPECT_EQ(server.Receive(1), "");
+    }
+    ExeSleep(100);     // until its line is gone
+    ExeAddress elsewhere;
+    ExeAddrParse(&elsewhere, u"127.0.0.9", 1);
+    FcSrvOnLookup(0, u"", {&elsewhere, 1});
+    EXPECT_TRUE(FcLeaveServer());
+}
+
 // Or each start would wait anew for quicker ones that send nothing of use.
 TEST_F(FcSrv, BeginsWithTheServerThatWasOfUseAfterOthersHadFailed)
 {

@@ -210,12 +210,12 @@ void Drop(FcServer& server)
 
 bool OnServerInfo(FcServer& server, const FcServerInfoMsg& info)
 {
-    server.program = info.otherProgram ? info.otherProgram : info.program;
-    server.table = info.table;
+    const uint32_t program = info.otherProgram ? info.otherProgram : info.program;
     // It must not make the client take the player's own files for these.
-    if (!FcIsServed({FileId{server.program}, FC_FILE_PROGRAM}) ||
-        !FcIsServed({FileId{server.table}, FC_FILE_DEPENDENCIES}))
+    if (!FcIsServed({FileId{program}, FC_FILE_PROGRAM}) || !FcIsServed({FileId{info.table}, FC_FILE_DEPENDENCIES}))
         return false;
+    server.program = program;     // from now on it is never forgotten
+    server.table = info.table;
     server.value = info.unused;
     if (server.state == FcServerState::CONNECTED)
     {
