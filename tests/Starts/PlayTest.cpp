@@ -311,3 +311,17 @@ TEST(Play, ComesBackToASoundServerThatWasLateOnceFromOneThatOnlyTrickles)
     EXPECT_TRUE(outcome.hasPlayed);
     EXPECT_LT(outcome.waited, 60);
 }
+
+// The name of a better one leads nowhere any more.
+TEST(Play, TakesABetterServerThoughTheBestIsGone)
+{
+    const FreshMachine machine;
+    const Scenario scenario = {.servers = {{0, 250, {{ANNOUNCE, HANGS_UP, 0, 2}}},
+                                           {1, 60, {{MAP_ITSELF, TRICKLES}}},
+                                           {2, 100, {{LOOKUP, REFUSES, 1}}}},
+                               .deeds = "0124"};
+    Start({.servers = scenario.servers});
+    const Outcome outcome = Start(scenario, PlayAll);
+    EXPECT_TRUE(outcome.hasPlayed);
+    EXPECT_LT(outcome.waited, 60);
+}

@@ -177,9 +177,9 @@ void FcSrvSelectServer()
     const TimeMs now = ExeTimeGetMs();
     FcServer* const best = s_state.servers.Best(now);
     FcServer* const old = s_state.selected;
-    FcServer* const chosen = best && (!old || IsBetter(*best, *old)) ? best : old;
-    if (!chosen)
+    if (!best)     // those that have announced themselves wait, too
         return;
+    FcServer* const chosen = !old || IsBetter(*best, *old) ? best : old;
     if (!old)
         s_state.servers.BlameMissing(*chosen, now);
 
