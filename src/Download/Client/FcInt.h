@@ -26,7 +26,7 @@ struct FcFile
     bool operator==(const FcFile&) const = default;
 };
 
-constexpr FileId FC_FILE_PORT{1};                // the port and the servers that worked
+constexpr FileId FC_FILE_PORT{1};                // the port that worked, and what servers have cost
 constexpr FileId FC_FILE_SECOND_TABLE{4096};     // of the same form as the next
 constexpr FileId FC_FILE_DEPENDENCIES{4097};     // the table of all files
 constexpr bool FcIsTable(FileId base)

@@ -6,6 +6,7 @@
 
 #include "Download/Client/FcPace.h"
 #include "Download/Client/FcProtocol.h"
+#include "Download/Client/FcWait.h"
 #include "Platform/Exe/ExeAddr.h"
 
 #include <memory>
