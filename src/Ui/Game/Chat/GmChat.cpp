@@ -482,7 +482,7 @@ void Chat::TypeName(GmChatEditCharacter& in)
     in.isTaken = true;
     EndName();
 }
-// The box has the name of the last one already. Whoever types another one all the same doesn't mean that for him.
+// The box has the name of the last one already. Whoever types another name all the same whispers to that one.
 void Chat::TypeMessage(GmChatEditCharacter& in)
 {
     ChooseBySign<MESSAGE>(in);
