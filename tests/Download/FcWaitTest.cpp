@@ -30,7 +30,7 @@ TEST(FcWait, CountsWhatFilesDontNeed)
             wait.Pass(1000);
             wait.AddData(c.size);
             if (c.isGenuine)
-                wait.OnGenuineFile(false);
+                wait.OnGenuineFile(0);
         }
         EXPECT_EQ(wait.Ms(), c.waited) << c.what;
     }
@@ -47,15 +47,32 @@ TEST(FcWait, CountsAllThatWasOfNoUse)
     EXPECT_EQ(wait.Ms(), 55000u);
 }
 
-// Else a far server would cost more with each file, since only little is on its way then.
-TEST(FcWait, DoesntCountWhatComesLateInPlay)
+// Else a far one would cost more with each file, or anyone could let icons come one per half minute.
+TEST(FcWait, CountsInPlayWhatTheWayToTheServerDoesntNeed)
 {
-    FcWait wait(3000);
+    constexpr uint32_t WAY_MS = 100;
+    FcWait wait;
     wait.Begin();
-    wait.Pass(20000);
-    EXPECT_EQ(wait.Ms(), 22000u);
-    wait.OnGenuineFile(true);
-    EXPECT_EQ(wait.Ms(), 3000u);
+    wait.Pass(4000);
+    wait.AddData(15000);
+    wait.OnGenuineFile(WAY_MS);
+    EXPECT_EQ(wait.Ms(), 0u);
+    wait.Pass(4000);
+    wait.AddData(640);
+    wait.OnGenuineFile(WAY_MS);
+    EXPECT_EQ(wait.Ms(), 3690u);
+}
+
+// As when a map has come slowly, and in turn there was only something that nobody waits for.
+TEST(FcWait, CountsWhatNoGenuineFileHasShownOnceItBeginsAnew)
+{
+    FcWait wait;
+    wait.Begin();
+    wait.Pass(10000);
+    wait.AddData(192000);
+    EXPECT_EQ(wait.Ms(), 0u);
+    wait.Begin();
+    EXPECT_EQ(wait.Ms(), 6000u);
 }
 
 TEST(FcWait, TakesTwiceAsLongForEachLevel)

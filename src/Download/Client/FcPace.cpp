@@ -5,7 +5,6 @@
 
 namespace
 {
-constexpr uint32_t LEAST_WINDOW = 512;
 constexpr uint32_t MOST_WINDOW = 32768;
 constexpr uint32_t ROUNDS_TO_CHANGE = 4;
 }
@@ -39,7 +38,7 @@ bool FcPace::TakeSequence(uint8_t sequence, FcWindow window, TimeMs now)
     if (++rounds < ROUNDS_TO_CHANGE)
         return true;
     rounds = 0;
-    current.size = isFast ? std::min(current.size * 2, MOST_WINDOW) : std::max(current.size / 2, LEAST_WINDOW);
+    current.size = isFast ? std::min(current.size * 2, MOST_WINDOW) : std::max(current.size / 2, FC_LEAST_WINDOW);
     return true;
 }
 

@@ -15,6 +15,8 @@ enum class FcWindow : uint32_t
 };
 constexpr size_t FC_WINDOWS = 2;
 
+constexpr uint32_t FC_LEAST_WINDOW = 512;
+
 constexpr uint8_t FC_FIRST_SEQUENCE = 0xF1;
 
 class FcPace
@@ -48,7 +50,7 @@ private:
     TimeMs m_roundStart = 0;
     uint32_t m_unacknowledged = 0;
     uint32_t m_sentSize = 16384;     // what servers assume until they are told
-    Window m_windows[FC_WINDOWS] = {{16384, 10000}, {512, 500}};
+    Window m_windows[FC_WINDOWS] = {{16384, 10000}, {FC_LEAST_WINDOW, 500}};
     uint32_t m_fastRounds = 0;     // in a row; never both
     uint32_t m_slowRounds = 0;
 };

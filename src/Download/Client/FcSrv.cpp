@@ -728,10 +728,11 @@ void FcSrvSetBusy(bool isBusy)
 void FcSrvOnFileJudged(bool isGenuine)
 {
     const std::lock_guard guard(g_fcLock);
-    if (s_state.selected && isGenuine)
-        s_state.selected->wait.OnGenuineFile(s_state.window == FcWindow::NARROW);
-    else if (s_state.selected)
-        s_state.selected->wait.Add(0);
+    FcServer* const server = s_state.selected;
+    if (server && isGenuine)
+        server->wait.OnGenuineFile(s_state.window == FcWindow::NARROW ? server->latency / PLAYING : 0);
+    else if (server)
+        server->wait.Add(0);
 }
 
 void FcSrvDropServer()

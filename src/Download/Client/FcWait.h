@@ -3,7 +3,7 @@
 // A plain value, as FcPace is: times and bytes go in, and how bad the server is comes out.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Download/Client/FcPace.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,19 +14,19 @@ public:
     FcWait() = default;
     explicit FcWait(uint32_t ms) : m_ms(ms) {}
 
-    // It owes files from now on.
+    // It owes files from now on. What came before is judged as if it were genuine: the player has waited for it.
     void Begin()
     {
-        m_ms = Ms();
+        m_ms += SinceBut(m_bytes / USUAL_BYTES_IN_MS);
         m_since = m_bytes = 0;
         m_free = FIRST_MS;
     }
     void Pass(uint32_t ms) { m_since += ms; }
     void AddData(uint32_t size) { m_bytes += size; }
-    void OnGenuineFile(bool isPlaying)
+    // Where so little is on its way at a time that far servers are slow, the way there and back is free; else it is 0.
+    void OnGenuineFile(uint32_t wayMs)
     {
-        if (!isPlaying)     // else nobody has waited for it
-            m_ms += SinceBut(m_bytes / USUAL_BYTES_IN_MS);
+        m_ms += SinceBut(m_bytes / USUAL_BYTES_IN_MS + (m_bytes / FC_LEAST_WINDOW + 1) * wayMs);
         m_since = m_bytes = 0;
         m_free = NEXT_MS;
     }
