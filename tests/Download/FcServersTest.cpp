@@ -208,7 +208,7 @@ TEST(FcServers, AreKeptByHowMuchWorseTheyAreThanTheBest)
         {"less than a second is none", 0, 999, 0},
         {"all were slow", 40000, 43000, 3000},
         {"none is so good that it costs nothing", 4000, 5100, 5000},
-        {"it may have its turn again some day", 0, 90000, 14000},
+        {"it may have its turn again some day", 0, 90000, 74000},
     };
     for (const auto& c : cases)
     {

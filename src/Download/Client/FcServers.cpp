@@ -13,8 +13,9 @@ constexpr uint32_t QUICK_MS = 200;         // nobody waits for a server that is 
 constexpr uint32_t PATIENCE_MS = 3000;     // for better ones, once another is there
 constexpr uint32_t SECOND_MS = 1000;
 
-// No more than the level after the best one, so that whoever is of use again has a chance.
-constexpr uint32_t MOST_KEPT_MS = 3 * FcWait::FIRST_LEVEL_MS - SECOND_MS;
+// No more than three levels after the best one, so that whoever is of use again has a chance. With less, evenings on a slow line
+// would make those as good as new that have kept the player out.
+constexpr uint32_t MOST_KEPT_MS = 15 * FcWait::FIRST_LEVEL_MS - SECOND_MS;
 
 // Spans may be longer than half of what the clock counts, when one server has done for weeks.
 uint32_t Since(TimeMs then, TimeMs now)
