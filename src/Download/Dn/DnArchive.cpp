@@ -100,6 +100,17 @@ HArchive OpenPassing(char16_t (&path)[PATH_SIZE])
     return nullptr;
 }
 
+// What was written last may still be on its way to the disk.
+void DeletePassing()
+{
+    constexpr int ATTEMPTS = 100;
+    constexpr uint32_t PAUSE_MS = 50;
+    FileError error = FILE_ERROR_NONE;
+    for (int attempt = 0; attempt < ATTEMPTS && !FileDelete(s_state.passing.c_str(), &error) && IsTaken(error);
+         ++attempt)
+        ExeSleep(PAUSE_MS);
+}
+
 // ------------------------------------------------------------------------------------------------ discs
 
 struct Disc
@@ -317,7 +328,7 @@ void DnArchiveClose()
     DnArchiveSetWriteThrough(true);
     HandleClose(std::exchange(s_state.archive, nullptr));
     if (!s_state.passing.empty())
-        FileDelete(s_state.passing.c_str());
+        DeletePassing();
     s_state = {};
 }
 
