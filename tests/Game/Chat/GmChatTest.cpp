@@ -387,6 +387,18 @@ TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOn
         m_user.Key(KEY_ENTER);
         EXPECT_EQ(TakeSaid(), line.said);
     }
+
+    m_user.Key(KEY_APOSTROPHE, {KEY_SHIFT});     // nobody writes: the key makes the same sign
+    m_user.Type(u"Tall Mira, hi");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Tall Mira,hi");
+
+    m_user.Key(KEY_APOSTROPHE, {KEY_SHIFT});
+    for (int i = 0; i < 2; ++i)
+        m_user.Key(KEY_TAB);     // to the name, which is right, and back
+    m_user.Type(u"Old Friend, he comes");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Tall Mira,Old Friend, he comes");
     CtNameListDisable();
 }
 

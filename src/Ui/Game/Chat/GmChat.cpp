@@ -167,6 +167,7 @@ public:
     void EndName()
     {
         ChangeName();
+        m_mayNameAnother = false;
         FrSetKeyFocus(Child(MESSAGE));
     }
     template <uint32_t CHILD>
@@ -277,7 +278,7 @@ private:
     uint32_t m_problems = 0;     // GmChatProblem, of what is typed
     bool m_isMember = false;     // of a guild
     bool m_hasSent = false;
-    bool m_mayNameAnother = false;     // by a name and a comma, as the sign for whispers was typed
+    bool m_mayNameAnother = false;     // by a name and a comma, since the sign for whispers chose the last one
 };
 
 // --- How it is shown ---
@@ -426,7 +427,11 @@ void Chat::OpenTab(GmChatTab tab)
     if (!CanUse(tab))
         return;
     if (tab == WHISPER)
-        return Whisper(nullptr);
+    {
+        Whisper(nullptr);
+        m_mayNameAnother = true;
+        return;
+    }
     SetState(ModeForWriting(), tab);
     Write({});
     FrSetKeyFocus(Child(MESSAGE));
@@ -486,9 +491,7 @@ void Chat::TypeName(GmChatEditCharacter& in)
 void Chat::TypeMessage(GmChatEditCharacter& in)
 {
     ChooseBySign<MESSAGE>(in);
-    if (in.isTaken)
-        m_mayNameAnother = m_tab == WHISPER;
-    else if (in.character == u',' && std::exchange(m_mayNameAnother, false) && NamesAnother())
+    if (in.character == u',' && std::exchange(m_mayNameAnother, false) && m_tab == WHISPER && NamesAnother())
     {
         Whisper(GetText(MESSAGE).c_str());
         in.isTaken = true;
