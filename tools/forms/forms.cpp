@@ -56,7 +56,7 @@ struct Form
     std::vector<std::u16string> children;
 };
 
-// Names that are there twice, which the client merges without a word.
+// Finds what the client takes without a word: names that are there twice, which it merges, and children that it cuts off.
 class Reader
 {
 public:

@@ -156,7 +156,7 @@ struct PlacedProp
     std::optional<float> lies;     // at that height, also what is levelled; on the ground otherwise
     std::optional<uint16_t> id;
     bool isLoose = false;     // lies there by chance, so never in the way
-    float leans = 0;          // with the ground, as far as that goes on both sides
+    float leans = 0;          // with the ground so far to both of its sides; 0: it stands upright
 };
 
 struct Plant
