@@ -592,7 +592,7 @@ private:
             return FetchContent();
         }
         if (image && !m_options.isOtherCopy && !MayReplaceProgram())
-            return Fail(NO_RIGHTS_TEXT);     // whoever may has it from the archive
+            return Fail(NO_RIGHTS_TEXT);     // whoever may replace it finds the new one in the archive
         if (image && m_options.isOtherCopy)
         {
             if (!s_state.window && !InCheckFolder(0, PATH_SIZE, m_folder))
