@@ -277,39 +277,31 @@ TEST(Play, LeavesAServerThatIsLateWithEachMap)
     }
 }
 
-// Else the other one would have its turn again and again, for longer each time.
-TEST(Play, StaysWithASoundServerThatWasLateOnceThoughItsLineBreaks)
+TEST(Play, IsNotHeldUpForLongWhereTheSoundServerHasFailed)
 {
-    const FreshMachine machine;
-    const Scenario scenario = {
-        .servers = {{0, 60, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}, {MAP_ITSELF, HANGS_UP, 3, 1}}},
-                    {1, 250, {{MAP_FILE, TRICKLES}}}},
-        .deeds = "012wp4"};
-    const Outcome outcome = Start(scenario, PlayAll);
-    EXPECT_TRUE(outcome.hasPlayed);
-    EXPECT_LT(outcome.waited, 200) << "two minutes are for the other one, once";
-}
-
-// Each further map would else wait for the late one again.
-TEST(Play, LeavesALateServerWithinTheSameStartThoughTheSoundOneHasFailedOnce)
-{
-    const FreshMachine machine;
-    const Scenario scenario = {.servers = {{3, 250, {{CONNECT, HANGS_UP, 0, 1}}}, {10, 60, {{MAP_ITSELF, LATE}}}},
-                               .deeds = "0124567"};
-    const Outcome outcome = Start(scenario, PlayAll);
-    EXPECT_TRUE(outcome.hasPlayed);
-    EXPECT_LT(outcome.waited, 30);
-}
-
-TEST(Play, ComesBackToASoundServerThatWasLateOnceFromOneThatOnlyTrickles)
-{
-    const FreshMachine machine;
-    const Scenario scenario = {.servers = {{0, 250, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}}},
-                                           {1, 60, {{CONTENT, HANGS_UP, 0, 2}, {MAP_ITSELF, TRICKLES}}}},
-                               .deeds = "0124"};
-    const Outcome outcome = Start(scenario, PlayAll);
-    EXPECT_TRUE(outcome.hasPlayed);
-    EXPECT_LT(outcome.waited, 60);
+    const struct
+    {
+        const char* what;
+        Scenario scenario;
+    } cases[] = {
+        {"it was late once, and its line breaks, while the other one only trickles",
+         {.servers = {{0, 60, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}, {MAP_ITSELF, HANGS_UP, 3, 1}}},
+                      {1, 250, {{MAP_FILE, TRICKLES}}}},
+          .deeds = "012wp4"}},
+        {"the same, and the other one is quicker",
+         {.servers = {{0, 250, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}}},
+                      {1, 60, {{CONTENT, HANGS_UP, 0, 2}, {MAP_ITSELF, TRICKLES}}}},
+          .deeds = "0124"}},
+        {"it was away at first, and the other one is late with each map",
+         {.servers = {{3, 250, {{CONNECT, HANGS_UP, 0, 1}}}, {10, 60, {{MAP_ITSELF, LATE}}}}, .deeds = "0124567"}},
+    };
+    for (const auto& c : cases)
+    {
+        const FreshMachine machine;
+        const Outcome outcome = Start(c.scenario, PlayAll);
+        EXPECT_TRUE(outcome.hasPlayed) << c.what;
+        EXPECT_LT(outcome.waited, 40) << c.what;
+    }
 }
 
 // The name of a better one leads nowhere any more.
