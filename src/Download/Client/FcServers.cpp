@@ -55,11 +55,6 @@ std::vector<FcKeptServer> FcServers::Keep() const
 
 void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now)
 {
-    const auto isGone = [&](const auto& server)
-    {
-        return server->name == name &&
-               std::ranges::none_of(addresses, [&](const ExeAddress& a) { return ExeAddrEqualIp(a, server->address); });
-    };
     uint32_t waited = 0;
     for (const auto& server : m_servers)
         if (server->name == name)
@@ -85,9 +80,13 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresse
         (*known)->name = name;
         (*known)->group = GROUP_OF_NAME[name];
     }
-    if (hasNew)
-        std::erase_if(m_servers, [&](const auto& server)
-                      { return isGone(server) && server->state == FcServerState::IDLE && !server->program; });
+    const auto isGone = [&](const auto& server)
+    {
+        return server->name == name && server->state == FcServerState::IDLE && !server->program &&
+               std::ranges::none_of(addresses, [&](const ExeAddress& a) { return ExeAddrEqualIp(a, server->address); });
+    };
+    if (hasNew)     // which remembers what they have cost
+        std::erase_if(m_servers, isGone);
 }
 
 // Those that have cost more take neither its place nor its time.
