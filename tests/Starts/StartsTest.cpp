@@ -228,6 +228,18 @@ TEST(Starts, DontWaitLongForAServerThatHasDoneWellAndIsSilentNow)
     EXPECT_LT(Start(scenario).seconds, 2);
 }
 
+// The fewer there are in a group, the more often each is tried meanwhile: a sound one that is alone would come last.
+TEST(Starts, DontBlameServersWhileTheNetworkIsAway)
+{
+    constexpr uint32_t CONNECTS = 200, SECONDS_BETWEEN = 10;
+    const FreshMachine machine;
+    Scenario scenario = {.servers = {{1, 250, {{CONNECT, REFUSES, 0, CONNECTS}}}}};
+    for (const uint32_t name : {0, 3, 4, 5})
+        scenario.servers.push_back({name, 60, {{CONNECT, REFUSES, 0, CONNECTS / 2}, {CONTENT, TRICKLES}}});
+    const Outcome outcome = Start(scenario);
+    EXPECT_LT(outcome.seconds + outcome.secondsMore, CONNECTS * SECONDS_BETWEEN + 100);
+}
+
 TEST_P(AnyStarts, GetPastOtherServers)
 {
     TryScenarios(GetParam(), [](const Scenario& scenario) { return Play(scenario, {}); });

@@ -333,8 +333,8 @@ bool OnConnectFailed(FcServer& server)
 {
     server.connectId = 0;
     server.state = FcServerState::IDLE;
-    // Else it was given up here, or it may still answer on the other port.
-    if (!s_state.isStopping && server.isOnOtherPort)
+    // Without another server the network may be to blame, and on the other port it may still answer.
+    if (s_state.selected && !s_state.isStopping && server.isOnOtherPort)
         server.wait.Add(LOST_MS);
     server.changesPort = true;
     FcSrvConnectNext(server.group);
