@@ -13,9 +13,9 @@ void CtlEditSetText(FrameId edit, PlainText text);
 std::u16string_view CtlEditGetText(FrameId edit);
 
 FR_MESSAGE(64, CtlEditGetReadOnlyMsg, bool isReadOnly;);
-FR_MESSAGE(65, CtlEditGetTextMsg, std::u16string_view text; bool isComposing;);     // 66, too
-FR_MESSAGE(67, CtlEditMarksMsg, std::span<const uint32_t> marks;);                  // for each character; 0 marks none
-FR_MESSAGE(68, CtlEditLimitMsg, uint32_t count;);     // of characters, with one for the end
+FR_MESSAGE(65, CtlEditGetTextMsg, std::u16string_view text, selected; bool isComposing;);     // 66, too
+FR_MESSAGE(67, CtlEditMarksMsg, std::span<const uint32_t> marks;);     // for each character; 0 marks none
+FR_MESSAGE(68, CtlEditLimitMsg, uint32_t count;);                      // of characters, with one for the end
 FR_MESSAGE(69, CtlEditReadOnlyMsg, bool isReadOnly;);
 FR_MESSAGE(70, CtlEditHintMsg, CodedText hint;);     // shown while there is no text
 FR_MESSAGE(71, CtlEditSelectMsg, uint32_t caret; uint32_t anchor;);

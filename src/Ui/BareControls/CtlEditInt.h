@@ -59,6 +59,7 @@ public:
     void GetText(CtlEditGetTextMsg& in)
     {
         in.text = m_text.Value();
+        in.selected = m_text.Selected();
         in.isComposing = m_text.IsComposing();
     }
     void GetState(CtlStateMsg& in) { in.state |= m_isReadOnly ? uint32_t{CTL_READ_ONLY} : 0; }

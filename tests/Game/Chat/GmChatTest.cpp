@@ -345,6 +345,7 @@ TEST_F(GmChatWindowTest, AWhisperNeedsSomebody)
     EXPECT_EQ(FrGetKeyFocus(), Name());
 
     FrDestroy(m_opened);     // on the next map
+    CtWhisperPartnerAdd(u"Tall Mira");
     Open(GmChatProc, 0, {}, {336, 212});
     EXPECT_EQ(Typed(Message()), u"hi");
     m_user.Click(Message());
@@ -364,22 +365,24 @@ TEST_F(GmChatWindowTest, ACommaEndsTheNameOfWhoHearsAWhisper)
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,wait, please");
 }
 
-// The last one must not read it.
+// The last one must not read it, whether the other one is there, has just gone or was never heard of.
 TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOne)
 {
-    CtNameListEnable();
-    for (const char16_t* name : {u"Tall Mira", u"Old Friend"})
-        CtWhisperPartnerAdd(name);
+    const std::u16string longer(CodedText(TEXT_STRING, Lit1(u"Tall Miranda")));
+    const char16_t* const offered[] = {longer.c_str()};
+    FrSendMessage(Name(), CtlEditWordsMsg{offered});
+    CtWhisperPartnerAdd(u"Old Friend");
     constexpr struct
     {
         const char16_t *typed, *said;
     } CASES[] = {
+        {u"\",hi", u"\"Old Friend,hi"},
         {u"\"tall mira, hi, you", u"\"Tall Mira,hi, you"},
-        {u"\"yes, I come", u"\"Tall Mira,yes, I come"},
         {u"Old Friend, he comes", u"\"Tall Mira,Old Friend, he comes"},
-        {u"\"Old Friend,hi", u"\"Old Friend,hi"},
+        {u" \"Gone Away,hi", u"\"Gone Away,hi"},
+        {u"\"#hi", u"#hi"},
+        {u" \"Tall Mira, hi", u"\"Tall Mira,hi"},
     };
-    FrSendMessage(m_opened, GmChatWhisperMsg{u"Old Friend"});
     for (const auto& line : CASES)
     {
         FrSetKeyFocus(Message());
@@ -389,17 +392,15 @@ TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOn
     }
 
     m_user.Key(KEY_APOSTROPHE, {KEY_SHIFT});     // nobody writes: the key makes the same sign
+    m_user.Type(u"Gone Away, hi");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Gone Away,hi");
+
+    for (const GmChatTab tab : {GmChatTab::ALL, GmChatTab::WHISPER})
+        Click(FrGetChild(At(u"Tabs"), ~uint32_t(tab)));
     m_user.Type(u"Tall Mira, hi");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,hi");
-
-    m_user.Key(KEY_APOSTROPHE, {KEY_SHIFT});
-    for (int i = 0; i < 2; ++i)
-        m_user.Key(KEY_TAB);     // to the name, which is right, and back
-    m_user.Type(u"Old Friend, he comes");
-    m_user.Key(KEY_ENTER);
-    EXPECT_EQ(TakeSaid(), u"\"Tall Mira,Old Friend, he comes");
-    CtNameListDisable();
 }
 
 TEST_F(GmChatWindowTest, WhoClicksAnOfferedNameGoesOnWithTheMessage)

@@ -138,7 +138,10 @@ public:
     void ChooseTab(const CtlChanged& in)
     {
         SetState(m_mode, GmChatTab(in.value));
-        Focus();
+        if (m_tab == WHISPER)
+            FrSetKeyFocus(Child(NAME));
+        else
+            Focus();
     }
     void WhisperTo(const GmChatNameClicked& in) { Whisper(in.name); }
     void LeaveBox() { FrTimerSet(Frame(), LEFT_BOX, 0); }     // perhaps only for the other one
@@ -167,14 +170,11 @@ public:
     void EndName()
     {
         ChangeName();
-        m_mayNameAnother = false;
         FrSetKeyFocus(Child(MESSAGE));
     }
-    template <uint32_t CHILD>
     void ChooseBySign(GmChatEditCharacter& in);
     void TypeName(GmChatEditCharacter& in);
     void TypeMessage(GmChatEditCharacter& in);
-    bool NamesAnother() const;
     void ChangeName()
     {
         UpdateLimit(m_tab);
@@ -220,7 +220,6 @@ private:
     {
         SetText(MESSAGE, message);
         Check(m_tab);
-        m_mayNameAnother = false;
     }
     void OfferNames(std::span<const char16_t> names) const;
 
@@ -278,7 +277,6 @@ private:
     uint32_t m_problems = 0;     // GmChatProblem, of what is typed
     bool m_isMember = false;     // of a guild
     bool m_hasSent = false;
-    bool m_mayNameAnother = false;     // by a name and a comma, since the sign for whispers chose the last one
 };
 
 // --- How it is shown ---
@@ -301,7 +299,7 @@ void Chat::Create()
     const CtDraft message = CtDraftGet(CtDraftBox::MESSAGE), name = CtDraftGet(CtDraftBox::NAME);
     SetText(MESSAGE, message.text);
     SetText(NAME, name.text);
-    if (const char16_t* last = CtWhisperPartnerLast(); last && GetText(NAME).empty())
+    if (const char16_t* last = CtWhisperPartnerLast(); last && GetText(NAME).empty() && GetText(MESSAGE).empty())
         SetText(NAME, last);
     OfferNames(CtNameListCopy());
 
@@ -427,29 +425,27 @@ void Chat::OpenTab(GmChatTab tab)
     if (!CanUse(tab))
         return;
     if (tab == WHISPER)
-    {
-        Whisper(nullptr);
-        m_mayNameAnother = true;
-        return;
-    }
+        return Whisper(nullptr);
     SetState(ModeForWriting(), tab);
     Write({});
     FrSetKeyFocus(Child(MESSAGE));
 }
 
+// Without a name the player is asked for one, and offered the last. Another one that is typed replaces it: behind the name,
+// it would be part of a message that the last one reads.
 void Chat::Whisper(const char16_t* name)
 {
-    std::u16string to;     // the name may belong to a line that ends here
-    if (name && *name)
-        to = CtParseToken(name);
-    else if (to = GetText(NAME); to.empty())
-        if (const char16_t* last = CtWhisperPartnerLast())
-            to = last;
+    std::u16string to = name ? CtParseToken(name) : u"";     // the name may belong to a line that ends here
+    const uint32_t next = to.empty() ? NAME : MESSAGE;
+    if (to.empty())
+        to = GetText(NAME);
+    if (const char16_t* last = CtWhisperPartnerLast(); last && to.empty())
+        to = last;
     SetState(ModeForWriting(), WHISPER);
     SetText(NAME, to);
     UpdateLimit(WHISPER);
     Write({});
-    Focus();
+    FrSetKeyFocus(Child(next));
 }
 
 // --- Keys ---
@@ -467,45 +463,33 @@ void Chat::KeyDown(const FrKeyDownMsg& in)
         OpenTab(row->tab);
 }
 
-// In an empty box the channel's sign chooses the channel, and isn't typed. That of one that can't be used stays in the
+// Before a message, the channel's sign chooses the channel, and isn't typed. That of one that can't be used stays in the
 // line: without it others would read what isn't for them.
-template <uint32_t CHILD>
 void Chat::ChooseBySign(GmChatEditCharacter& in)
 {
     const std::optional<GmChatTab> tab = GmChatTabFind(in.character);
-    in.isTaken = tab && GetText(CHILD).empty() && CanUse(*tab);
+    in.isTaken = tab && GetText(MESSAGE).empty() && CanUse(*tab);
     if (in.isTaken)
         OpenTab(*tab);
 }
 
-// A comma ends the name of who hears a whisper, and the blank behind it isn't part of the message.
+// A comma ends the name of who hears a whisper, as far as it was typed: "Mira," isn't for Miranda, whom the box offers.
 void Chat::TypeName(GmChatEditCharacter& in)
 {
-    ChooseBySign<NAME>(in);
+    ChooseBySign(in);
     if (in.character != u',' || GetText(NAME).empty())
         return;
     in.isTaken = true;
+    const CtlEditGetTextMsg name = FrSendMessage(Child(NAME), CtlEditGetTextMsg{});
+    if (name.text != name.selected && name.text.ends_with(name.selected))
+        SetText(NAME, std::u16string(name.text.substr(0, name.text.size() - name.selected.size())));
     EndName();
 }
-// The box has the name of the last one already. Whoever types another name all the same whispers to that one.
+// Blanks before a message say nothing, and would hide the sign behind them.
 void Chat::TypeMessage(GmChatEditCharacter& in)
 {
-    ChooseBySign<MESSAGE>(in);
-    if (in.character == u',' && std::exchange(m_mayNameAnother, false) && m_tab == WHISPER && NamesAnother())
-    {
-        Whisper(GetText(MESSAGE).c_str());
-        in.isTaken = true;
-    }
-    in.isTaken |= in.character == u' ' && m_tab == WHISPER && GetText(MESSAGE).empty();
-}
-bool Chat::NamesAnother() const
-{
-    const std::u16string typed(CodedText(TEXT_STRING, Lit1(GetText(MESSAGE).c_str())));
-    const std::vector<char16_t> names = CtNameListCopy();
-    for (size_t at = 0; at < names.size(); at += std::u16string_view(&names[at]).size() + 1)
-        if (!StrCompareIW(&names[at], typed.c_str()))
-            return true;
-    return false;
+    ChooseBySign(in);
+    in.isTaken |= in.character == u' ' && GetText(MESSAGE).empty();
 }
 
 void Chat::MessageKey(GmChatEditKey& in)
