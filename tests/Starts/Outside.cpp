@@ -5,14 +5,17 @@
 #include "Base/rtl/Prop.h"
 #include "Download/Dn/DnWindow.h"
 #include "Platform/Exe/ExeSocket.h"
+#include "Platform/Exe/ExeThread.h"
 #include "Platform/Exe/ExeTimer.h"
+#include "Platform/Exe/W9xWork.h"
+#include "Win/File.h"
+#include "Win/Kernel.h"
 #include "Win/Process.h"
 
 #include <algorithm>
 #include <map>
 #include <memory>
 #include <optional>
-#include <thread>
 
 // A function in place of the one that the linker knows by that symbol.
 #define STANDS_FOR(symbol, Result, name, ...)                                                                          \
@@ -26,7 +29,6 @@ namespace
 uint32_t s_now = 0;
 uint64_t s_order = 0;
 std::map<std::pair<uint32_t, uint64_t>, std::function<void()>> s_deeds;     // by time and order
-const std::thread::id s_thread = std::this_thread::get_id();
 
 void Pass(uint32_t ms)
 {
@@ -40,6 +42,12 @@ void Pass(uint32_t ms)
     s_now = end;
     if (s_now >= g_outside.end)
         g_outside.onEnd();
+}
+
+void Work()
+{
+    while (W9xWorkRunNext())
+        ;
 }
 }
 
@@ -127,13 +135,10 @@ STANDS_FOR("_Z12ExeTimeGetMsv", TimeMs, SimGetMs, )
     return g_outside.clock + s_now;
 }
 
-void RealSleep(uint32_t ms) asm("__real__Z8ExeSleepj");
 STANDS_FOR("_Z8ExeSleepj", void, SimSleep, uint32_t ms)
 {
-    if (g_outside.end && std::this_thread::get_id() == s_thread)
+    if (g_outside.end)
         Pass(ms);
-    else
-        RealSleep(std::min(ms, 1u));
 }
 
 // ------------------------------------------------------------------------------------------------ names
@@ -341,13 +346,25 @@ STANDS_FOR("_Z13SocketDestroyP12W9xSocketRec", void, SimDestroy, W9xSocketRec* s
 
 // ------------------------------------------------------------------------------------------------ files
 
-// How long the disk takes doesn't count.
-bool RealIsComplete(HFile file) asm("__real__Z18FileIsReadCompleteP8HandleToI10FileObjectE");
-STANDS_FOR("_Z18FileIsReadCompleteP8HandleToI10FileObjectE", bool, SimIsComplete, HFile file)
+// How long the disk takes doesn't count: who has queued something for it does that at once. Waiting for threads that do it would
+// take most of the time.
+STANDS_FOR("_Z15ExeThreadCreatePFjP15ExeThreadRecordEPvPKDs", HANDLE, SimCreateThread, ExeThreadProc, void*,
+           const char16_t*)
 {
-    while (!RealIsComplete(file))
-        std::this_thread::yield();
-    return true;
+    return CreateEventW(nullptr, TRUE, TRUE, nullptr);     // it has ended
+}
+
+void RealHoldCalls(bool holds) asm("__real__Z16W9xWorkHoldCallsb");
+STANDS_FOR("_Z16W9xWorkHoldCallsb", void, SimHoldCalls, bool holds)
+{
+    RealHoldCalls(holds);
+    if (!holds)
+        Work();
+}
+
+STANDS_FOR("_Z16FlushFileBuffersPv", BOOL, SimFlush, HANDLE)
+{
+    return TRUE;
 }
 
 STANDS_FOR("_Z12OsPatchApplyPK13CptSignedFilePKDsb", bool, SimPatch, const CptSignedFile* image, const char16_t*, bool)
