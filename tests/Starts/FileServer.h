@@ -4,6 +4,7 @@
 #include "Download/Client/FcInt.h"
 #include "Starts/Outside.h"
 
+#include <deque>
 #include <map>
 #include <string>
 
@@ -16,6 +17,7 @@ struct Published
     Bytes content;
 };
 using PublishedState = std::map<uint32_t, Published>;     // by version
+extern bool g_hasLargeFiles;                              // a program of 5 MB, and maps of up to 2.9
 const PublishedState& PublishedIn(uint32_t state);     // made at the first call, with the program key of the settings
 const Published* FindPublished(FileId base, std::span<const uint8_t> content);     // in any state
 
@@ -67,9 +69,12 @@ enum Deed : uint8_t
     SKIPS,     // it, and sends what comes next
     TRICKLES,
     LATE,     // once the player has waited for some time
+    // These choose a size and a speed:
+    FORGES,     // the file
+    TIRES,      // goes on at that speed after so many bytes, but for the last ones of the file at the latest
     DEEDS
 };
-std::span<const Deed> DeedsAt(Step step);     // but for HONEST
+std::span<const Deed> DeedsAt(Step step);     // but for HONEST and the last ones
 
 // From one time on that the step comes, and how often.
 constexpr uint32_t ALWAYS = 1000;
@@ -79,6 +84,8 @@ struct Fault
     Deed deed;
     uint32_t from = 0;
     uint32_t times = ALWAYS;
+    uint32_t size = 0;
+    uint32_t speed = 0;     // bytes per second, whatever the client's window
 };
 
 struct Traits
@@ -113,13 +120,20 @@ private:
         bool isLeft = false;     // nothing is sent any more
         uint8_t sequence = 0;
         uint32_t state = 0, table = 0, program = 0;     // that it was told
+        uint32_t window = 16384, unacknowledged = 0;
+        std::deque<uint32_t> wanted;     // versions; the first may be under way:
+        Bytes body;
+        size_t sent = 0;
+        Fault fault = {};
     };
-    Deed DeedAt(Step step, uint32_t time) const;
-    Deed Choose(Step step);
+    Fault FaultAt(Step step, uint32_t time) const;
+    Fault Choose(Step step);
     uint32_t Place() const;     // changes as often as it has moved
     void Announce(Line& line, Peer& peer);
     void Cancel(Line& line, Peer& peer);
-    void SendFile(Line& line, Peer& peer, uint32_t version);
+    void SendWanted(Line& line, Peer& peer);     // as much as may be under way
+    void BeginFile(Line& line, Peer& peer, uint32_t version);
+    void SendPiece(Line& line, Peer& peer);
 
     const Traits m_traits;
     uint32_t m_state;

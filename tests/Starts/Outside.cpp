@@ -13,6 +13,7 @@
 #include "Win/Process.h"
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -205,7 +206,8 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
     SocketNotifyProc notify = nullptr;
     uintptr_t parameter = 0, userWord = 0;
     Bytes initial, left;
-    uint32_t sendsFrom = 0;     // what the server has said before is on its way until then
+    std::deque<Bytes> arrived;     // at the player's line; the one without bytes ends it
+    uint32_t sendsFrom = 0;        // what the server has said before is on its way until then
     uint32_t lastUsed = s_now;
     uint32_t id = 0;
     bool isConnecting = true, isStalled = false, isShut = false, isClosed = false, isHeard = false;
@@ -262,8 +264,11 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
         if (!std::exchange(isClosed, true))
             notify(Record(), SocketNotice::CLOSED, nullptr, &userWord);
     }
+    void Arrive(const Bytes& bytes);
     void Deliver(std::span<const uint8_t> bytes)
     {
+        if (bytes.empty())
+            Close();
         constexpr size_t PIECE = 2920;
         while (!bytes.empty() && !isShut)
         {
@@ -285,16 +290,56 @@ struct Socket : Line, std::enable_shared_from_this<Socket>
     void Send(const Bytes& bytes, uint32_t delay) override
     {
         if (!IsStalled())
-            OutsideAfter(Queue(delay), [self = shared_from_this(), bytes] { self->Deliver(bytes); });
+            OutsideAfter(Queue(delay), [self = shared_from_this(), bytes] { self->Arrive(bytes); });
     }
     void HangUp() override
     {
         if (!IsStalled())
-            OutsideAfter(Queue(0), [self = shared_from_this()] { self->Close(); });
+            OutsideAfter(Queue(0), [self = shared_from_this()] { self->Arrive({}); });
     }
     void Free();
 };
 std::vector<std::shared_ptr<Socket>> s_sockets;
+
+// The player's line, which all share: those that have something to deliver take turns.
+std::deque<std::shared_ptr<Socket>> s_turns;
+bool s_isLineBusy = false;
+double s_lineFreeAt = 0;     // ms
+
+void DeliverNext()
+{
+    std::erase_if(s_turns, [](const auto& socket) { return socket->isShut; });
+    s_isLineBusy = !s_turns.empty();
+    if (!s_isLineBusy)
+        return;
+    const std::shared_ptr<Socket> socket = s_turns.front();
+    s_turns.pop_front();
+    s_lineFreeAt += 1000.0 * static_cast<double>(socket->arrived.front().size()) / g_outside.speed;
+    OutsideAfter(static_cast<uint32_t>(s_lineFreeAt) - s_now,
+                 [=]
+                 {
+                     const Bytes bytes = std::move(socket->arrived.front());
+                     socket->arrived.pop_front();
+                     if (!socket->arrived.empty())
+                         s_turns.push_back(socket);
+                     socket->Deliver(bytes);
+                     DeliverNext();
+                 });
+}
+
+void Socket::Arrive(const Bytes& bytes)
+{
+    if (!g_outside.speed)
+        return Deliver(bytes);
+    arrived.push_back(bytes);
+    if (arrived.size() == 1)
+        s_turns.push_back(shared_from_this());
+    if (s_isLineBusy)
+        return;
+    s_lineFreeAt = std::max(s_lineFreeAt, static_cast<double>(s_now));
+    DeliverNext();
+}
+
 void Socket::Free()
 {
     std::erase_if(s_sockets, [&](const auto& one) { return one.get() == this; });

@@ -158,6 +158,7 @@ private:
     Outcome& m_outcome;
     uint32_t m_next = 0;     // map
 };
+}
 
 std::shared_ptr<void> PlayAll(const Scenario& scenario, Outcome& outcome)
 {
@@ -169,6 +170,8 @@ std::shared_ptr<void> PlayAll(const Scenario& scenario, Outcome& outcome)
     return player;
 }
 
+namespace
+{
 std::string Judge(const Outcome& outcome, int leastState)
 {
     return !outcome.hasEnded                                 ? "never ends, or crashes"
@@ -302,6 +305,16 @@ TEST(Play, IsNotHeldUpForLongWhereTheSoundServerHasFailed)
         EXPECT_TRUE(outcome.hasPlayed) << c.what;
         EXPECT_LT(outcome.waited, 40) << c.what;
     }
+}
+
+TEST(Play, GetsALargeMapAsFastAsASlowLineAllows)
+{
+    constexpr uint32_t SPEED = 24000;
+    const FreshMachine machine(true);
+    const Outcome outcome = Start({.servers = {{0, 60}, {1, 250}}, .deeds = "2", .speed = SPEED}, PlayAll);
+    const double least = static_cast<double>(PublishedIn(0).at(IdNumber(FilesOf(2)[0])).content.size()) / SPEED;
+    EXPECT_GE(outcome.waited, least);
+    EXPECT_LT(outcome.waited, 1.2 * least) << "the line is idle until the server hears that a window has come";
 }
 
 // The name of a better one leads nowhere any more.

@@ -88,6 +88,7 @@ bool RunProgram(const Scenario& scenario, PlayProc play)
     g_outside.clock = 0x7FFFF000 - 1009 * g_lasting.starts++;     // it changes its sign soon
     g_outside.end = LONGEST_MS;
     g_outside.patience = scenario.patience;
+    g_outside.speed = scenario.speed;
     g_outside.onEnd = [] { _exit(0); };
     bool takesOver = false;
     g_outside.startProgram = [&](std::span<const uint8_t> image)
@@ -163,8 +164,9 @@ Outcome Start(const Scenario& scenario, PlayProc play)
     return g_lasting.outcome;
 }
 
-FreshMachine::FreshMachine()
+FreshMachine::FreshMachine(bool hasLargeFiles)
 {
+    g_hasLargeFiles = hasLargeFiles;
     static const TestProgramKey s_key(TestRoot(), "[Servers]\nDomain=nowhere\nTopLevel=test\n");
     PublishedIn(0);     // else each process would sign it all anew
     m_root.emplace();
@@ -181,10 +183,12 @@ std::ostream& operator<<(std::ostream& out, const Scenario& scenario)
     out << '}';
     if (scenario.patience != ~0u)
         out << ", " << scenario.patience;
-    else if (!scenario.deeds.empty())
+    else if (!scenario.deeds.empty() || scenario.speed)
         out << ", ~0u";
-    if (!scenario.deeds.empty())
+    if (!scenario.deeds.empty() || scenario.speed)
         out << ", \"" << scenario.deeds << '"';
+    if (scenario.speed)
+        out << ", " << scenario.speed;
     return out << '}';
 }
 
@@ -245,7 +249,8 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
     return scenario;
 }
 
-// The same fault with as little as possible.
+}
+
 Scenario Reduce(Scenario scenario, const std::string& fault, const PlayedProc& play)
 {
     const std::string kind = fault.substr(0, fault.find("takes"));
@@ -281,21 +286,20 @@ Scenario Reduce(Scenario scenario, const std::string& fault, const PlayedProc& p
     return scenario;
 }
 
-void Trace(uint32_t, const char16_t* text)
+void TraceLog(uint32_t, const char16_t* text)
 {
     std::cout << OutsideNow() / 1000.0 << "  " << std::string(text, text + std::char_traits<char16_t>::length(text))
               << std::endl;
-}
 }
 
 void TryScenarios(uint32_t part, const PlayedProc& play, std::string_view deeds)
 {
     if (const char* const seed = std::getenv("KY_START"))
     {
-        LogAddSink(Trace);
+        LogAddSink(TraceLog);
         const Scenario scenario = MakeScenario(static_cast<uint32_t>(std::atoi(seed)), deeds);
         EXPECT_EQ(play(scenario), "") << scenario;
-        return LogRemoveSink(Trace);
+        return LogRemoveSink(TraceLog);
     }
     const char* const given = std::getenv("KY_SEEDS");
     const uint32_t count = given ? static_cast<uint32_t>(std::atoi(given)) : 50;

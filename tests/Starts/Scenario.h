@@ -18,6 +18,7 @@ struct Scenario
     std::vector<Traits> servers;     // the first one is honest, but its line may break
     uint32_t patience = ~0u;         // so many ms after the start or the log-in began, the player ends the game
     std::string deeds = {};          // of the player after the log-in, where it matters
+    uint32_t speed = 0;              // of his line, in bytes per second; 0: endless
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario);
 
@@ -49,6 +50,7 @@ extern Lasting& g_lasting;
 // What the player does after the log-in. What it answers ends after the file client.
 using PlayProc = std::shared_ptr<void> (*)(const Scenario& scenario, Outcome& outcome);
 std::shared_ptr<void> WaitForFiles(const Scenario& scenario, Outcome& outcome);     // that the game asks for then
+std::shared_ptr<void> PlayAll(const Scenario& scenario, Outcome& outcome);     // his deeds, as PlayTest.cpp has them
 
 // As a player sees it: programs hand over to each other, and he plays with the last one.
 Outcome Start(const Scenario& scenario, PlayProc play = WaitForFiles);
@@ -57,7 +59,7 @@ Outcome Start(const Scenario& scenario, PlayProc play = WaitForFiles);
 class FreshMachine
 {
 public:
-    FreshMachine();
+    explicit FreshMachine(bool hasLargeFiles = false);
 
 private:
     std::optional<TestRoot> m_root;
@@ -65,6 +67,11 @@ private:
 
 // Empty when all is well; else what isn't.
 using PlayedProc = std::function<std::string(const Scenario& scenario)>;
+
+// The same fault with as little as possible.
+Scenario Reduce(Scenario scenario, const std::string& fault, const PlayedProc& play);
+
+void TraceLog(uint32_t level, const char16_t* text);     // with the time
 
 // A test of many. KY_SEEDS=NUMBER tries so many in place of a few, and KY_START=NUMBER tells what happens in the one with that
 // seed. Of one that fails, it shows the same fault with as little as possible. Players do some of these deeds, if any.

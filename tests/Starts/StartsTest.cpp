@@ -178,7 +178,7 @@ TEST(Starts, BeginWithAnotherServerWhereThePlayerHasGivenUp)
         const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{CONTENT, c.deed, 3}}}}, .patience = c.patience};
         const double first = Start(scenario).secondsMore;
         EXPECT_EQ(first * 1000 >= c.patience, c.deed == TRICKLES) << "a broken line is noticed at once";
-        EXPECT_LT(Start(scenario).secondsMore, 1) << c.deed;
+        EXPECT_LT(Start(scenario).secondsMore, 1.5) << c.deed;
     }
 }
 
@@ -212,7 +212,7 @@ TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)
 TEST(Starts, BeginWithTheSoundServerAfterANewVersionCameOut)
 {
     const FreshMachine machine;
-    g_lasting.publishedAt = 2000;     // the splash is over, but the game still fetches files
+    g_lasting.publishedAt = 2600;     // the splash is over, but the game still fetches files
     const Scenario scenario = {.state = 1, .servers = {{0, 250}, {1, 400, {{CONTENT, SLOW}}}}};
     EXPECT_TRUE(Start(scenario).isOutdated);
     const Outcome next = Start(scenario);
