@@ -47,9 +47,12 @@ void LookAtFiles(HArchive archive, bool hasPlayed, Outcome& outcome)
         return file.base == FC_FILE_PROGRAM ? g_lasting.program >= IdNumber(file.version)
                                             : std::ranges::equal(FileContent(file.base).Bytes(), one.second.content);
     };
-    for (int state = 0; state < int{STATES}; ++state)
-        if (std::ranges::all_of(PublishedIn(static_cast<uint32_t>(state)), isThere))
-            outcome.state = state;
+    for (uint32_t state = STATES; state-- > 0;)
+        if (std::ranges::all_of(PublishedIn(state), isThere))
+        {
+            outcome.state = static_cast<int>(state);
+            break;
+        }
 }
 
 // The log-in takes only the newest program. False when the player is told to start the game anew.
