@@ -226,7 +226,7 @@ void InUninstall()
     else
     {
         left = InRemoveSteps(InMakeSteps({program, program, nullptr, s_state.productKey, s_state.gameId}), where);
-        InDeleteProductKey();
+        InDeleteProductKey(where);
     }
     char16_t done[PATH_SIZE];
     InStringGetW(UNINSTALLED, PATH_SIZE, done);
@@ -234,10 +234,11 @@ void InUninstall()
                 MB_OK | (left.empty() ? MB_ICONINFORMATION : MB_ICONWARNING));
 }
 
-void InDeleteProductKey()
+void InDeleteProductKey(InWhere where)
 {
-    for (const auto& [where, root] : ROOTS)
-        OsRegDeleteKey(root, s_state.productKey);
+    for (const auto& [place, root] : ROOTS)
+        if (place == where || place == InWhere::USER)
+            OsRegDeleteKey(root, s_state.productKey);
 }
 
 // The list of games holds what a user may run. Where there is none, everything is allowed.

@@ -46,7 +46,9 @@ bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwi
 
 // Takes the installed program off the machine, and tells the player what came of it. While somebody plays, all stays.
 void InUninstall();
-void InDeleteProductKey();     // with all else that is stored for this product
+
+// With all else that is stored for the product there, and for this user. One for the whole machine stays known beside his own.
+void InDeleteProductKey(InWhere where);
 
 // Whether the system's parental control lets this user run the program; yes where it has none.
 bool InVerifyAccess();

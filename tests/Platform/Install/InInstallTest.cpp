@@ -242,6 +242,18 @@ void UninstallWithoutRights()
     EXPECT_FALSE(std::filesystem::exists(home.root / "Games"));
 }
 
+void UninstallBesideOneForAll()
+{
+    const Home home;
+    ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
+    OsPatchUnlock();
+    setenv("KY_MACHINE_REGISTRY", "1", 1);
+    Install(HKEY_LOCAL_MACHINE, u"C:\\Machine\\Ky.exe");
+    EXPECT_EQ(InstallPath(), TARGET);
+    InUninstall();
+    EXPECT_EQ(InstallPath(), u"C:\\Machine\\Ky.exe");
+}
+
 void TellWhatStays()
 {
     const Home home;
@@ -331,6 +343,11 @@ TEST(InInstall, LeavesNoTraceWhenItFailsOrIsUninstalled)
 TEST(InInstall, StaysWholeForOthersWhenAUserMayNotRemoveIt)
 {
     EXPECT_EQ(InProcess(UninstallWithoutRights), 0);
+}
+
+TEST(InInstall, StaysKnownForOthersWhenAnAdministratorRemovesHisOwn)
+{
+    EXPECT_EQ(InProcess(UninstallBesideOneForAll), 0);
 }
 
 TEST(InInstall, TellsWhatStaysAndWhy)
