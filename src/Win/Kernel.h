@@ -43,6 +43,7 @@ constexpr DWORD ERROR_NO_UNICODE_TRANSLATION = 1113;
 constexpr DWORD ERROR_NETWORK_UNREACHABLE = 1231;
 constexpr DWORD ERROR_HOST_UNREACHABLE = 1232;
 constexpr DWORD ERROR_CANT_ACCESS_DOMAIN_INFO = 1351;
+constexpr DWORD ERROR_UNKNOWN_PRODUCT = 1605;
 
 // The reason of the calling thread's last failed call.
 DWORD GetLastError();

@@ -312,6 +312,7 @@ DWORD FormatMessageA(DWORD flags, const void*, DWORD message, DWORD, char* buffe
         {ERROR_INVALID_NAME, "The name of the file or folder is not valid."},
         {ERROR_DIR_NOT_EMPTY, "The folder is not empty."},
         {ERROR_ALREADY_EXISTS, "It exists already."},
+        {ERROR_UNKNOWN_PRODUCT, "It isn't installed."},
     };
     const auto* found = std::find_if(std::begin(TEXTS), std::end(TEXTS),
                                      [message](const auto& entry) { return entry.error == message; });

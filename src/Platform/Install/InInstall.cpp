@@ -216,10 +216,13 @@ void InUninstall()
 {
     char16_t program[PATH_SIZE];
     const InWhere where = InReadInstallPath(PATH_SIZE, program);
-    if (where == InWhere::NOWHERE)
-        return;
     std::u16string left;
-    if (!MayRemove(where))     // everybody may delete the archive, but not the rest
+    if (where == InWhere::NOWHERE)
+    {
+        GetModuleName(nullptr, program, PATH_SIZE);
+        left = InExplainLeft(program, ERROR_UNKNOWN_PRODUCT);
+    }
+    else if (!MayRemove(where))     // everybody may delete the archive, but not the rest
         left = InExplainLeft(program, ERROR_ACCESS_DENIED);
     else if (!RemoveArchive(program))
         return TellRunning();

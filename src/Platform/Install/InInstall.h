@@ -44,7 +44,8 @@ void InSetChapter(uint32_t chapter);     // notes that this chapter is installed
 // the process. When a step fails, all is as before.
 bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwitch);
 
-// Takes the installed program off the machine, and tells the player what came of it. While somebody plays, all stays.
+// Takes the installed program off the machine, and tells the player what came of it, also when none is installed. While
+// somebody plays, all stays.
 void InUninstall();
 
 // With all else that is stored for the product there, and for this user. One for the whole machine stays known beside his own.

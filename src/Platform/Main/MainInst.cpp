@@ -72,13 +72,15 @@ bool MainCheckInstall(uintptr_t parameter)
     InGetInstallPath(PATH_SIZE, installed);
     if (!InVerifyAccess())
         return false;
+    const bool uninstall = ParamGetSwitch(ParamSlot::UNINSTALL);
     if (!installed[0])
     {
         s_isInstalledCopy = IsUnpackedCopy();
-        return true;
+        if (uninstall)
+            InUninstall();     // which says so
+        return !uninstall;
     }
 
-    const bool uninstall = ParamGetSwitch(ParamSlot::UNINSTALL);
     char16_t running[PATH_SIZE];
     GetModuleName(nullptr, running, PATH_SIZE);
     if (StrCompareIW(PathGetExtension(running), u".exe") != 0)     // a new one that can't take the old one's place yet

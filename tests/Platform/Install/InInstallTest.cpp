@@ -4,6 +4,7 @@
 #include "Platform/Install/InSteps.h"
 #include "Platform/Main/MainCli.h"
 #include "Platform/Main/MainInst.h"
+#include "Platform/Main/Param.h"
 #include "Platform/Os/OsAnsi.h"
 #include "Platform/Os/OsPatch.h"
 #include "Platform/Os/OsReg.h"
@@ -254,6 +255,13 @@ void UninstallBesideOneForAll()
     EXPECT_EQ(InstallPath(), u"C:\\Machine\\Ky.exe");
 }
 
+void UninstallNothing()
+{
+    const Home home;
+    ParamParseLine(u"-uninstall");
+    EXPECT_FALSE(MainCheckInstall(0));
+}
+
 void TellWhatStays()
 {
     const Home home;
@@ -348,6 +356,11 @@ TEST(InInstall, StaysWholeForOthersWhenAUserMayNotRemoveIt)
 TEST(InInstall, StaysKnownForOthersWhenAnAdministratorRemovesHisOwn)
 {
     EXPECT_EQ(InProcess(UninstallBesideOneForAll), 0);
+}
+
+TEST(InInstall, DoesntPlayWhenThereIsNothingToRemove)
+{
+    EXPECT_EQ(InProcess(UninstallNothing), 0);
 }
 
 TEST(InInstall, TellsWhatStaysAndWhy)
