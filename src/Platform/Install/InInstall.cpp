@@ -109,7 +109,7 @@ void InInitialize(std::span<const char* const, IN_STRING_COUNT> texts, const GUI
     std::ranges::copy(texts, s_state.texts.begin());
     OsStrFromShown(s_state.displayName, s_state.texts[DISPLAY_NAME], PATH_SIZE);
     s_state.gameId = gameId;
-    PathJoin(s_state.productKey, u"Software\\Dramhold", AppGetProductName(), PATH_SIZE);
+    InGetProductKey(PATH_SIZE, s_state.productKey);
 }
 
 const char* InStringGet(uint32_t index)
@@ -126,6 +126,12 @@ char16_t* InStringGetW(uint32_t index, uint32_t size, char16_t* text)
 const char16_t* InGetDisplayName()
 {
     return s_state.displayName;
+}
+
+char16_t* InGetProductKey(uint32_t size, char16_t* path)
+{
+    PathJoin(path, u"Software\\Dramhold", AppGetProductName(), size);
+    return path;
 }
 
 void InGetInstallPath(uint32_t size, char16_t* path)

@@ -20,6 +20,9 @@ const char* InStringGet(uint32_t index);
 char16_t* InStringGetW(uint32_t index, uint32_t size, char16_t* text);
 const char16_t* InGetDisplayName();
 
+// The registry's key for the product; answers the path.
+char16_t* InGetProductKey(uint32_t size, char16_t* path);
+
 // Where the install is registered, and so where its values are written.
 enum class InWhere
 {

@@ -1,10 +1,12 @@
-// The preferences that this computer keeps: a text profile in the data archive.
+// The preferences that this computer keeps: a text profile in the data archive, and texts among the user's own values.
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
-#include "Base/rtl/Str.h"
 #include "Platform/Exe/ExeFile.h"
+#include "Platform/Install/InInstall.h"
+#include "Platform/Os/OsPath.h"
+#include "Platform/Os/OsReg.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
 
@@ -48,9 +50,6 @@ void Apply(HProfile profile)
         PrStoreChoice(row, unsignedOf(PrConstGetEnum(row)->name, PrGetChoiceIndex(row)), PrSave::NO);
     for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
         PrStoreNumber(row, unsignedOf(PrConstGetNumber(row)->name, PrGetNumber(row)), PrSave::NO);
-    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
-        PrStoreString(row, ProfileGetString(profile, SECTION, PrConstGetString(row)->name, PrGetString(row), 0),
-                      PrSave::NO);
 }
 
 // The values as they are; beside others only those that differ.
@@ -69,11 +68,30 @@ Owned<HProfile> Collect(HProfile others)
     for (PrNumber row{}; (row = PrNextNumberOfGroup(GROUP, row)) < PR_NUMBER_COUNT; ++row)
         if (!IsLanguageOfSystem(row))
             add(PrConstGetNumber(row)->name, PrGetNumber(row));
-    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
-        if (const char16_t* name = PrConstGetString(row)->name, *value = PrGetString(row);
-            !others || StrCompareW(ProfileGetString(others, SECTION, name, u"", 0), value) != 0)
-            ProfileSetString(profile.get(), SECTION, name, value, 0);
     return profile;
+}
+
+// The texts say with what the player logs in. They are the user's own, since all users of the computer can read the archive.
+void LoadTexts()
+{
+    char16_t path[PATH_SIZE];
+    const HKEY key = OsRegOpenKey(HKEY_CURRENT_USER, InGetProductKey(PATH_SIZE, path), KEY_READ);
+    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+    {
+        char16_t text[PR_STRING_LENGTH];
+        OsRegGetString(key, PrConstGetString(row)->name, PR_STRING_LENGTH, text);
+        PrStoreString(row, text, PrSave::NO);
+    }
+    OsRegCloseKey(key);
+}
+
+void SaveTexts()
+{
+    char16_t path[PATH_SIZE];
+    const HKEY key = OsRegCreateKey(HKEY_CURRENT_USER, InGetProductKey(PATH_SIZE, path), KEY_ALL_ACCESS);
+    for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
+        OsRegSetString(key, PrConstGetString(row)->name, PrGetString(row));
+    OsRegCloseKey(key);
 }
 
 bool Save(HProfile profile, uint8_t stream)
@@ -106,10 +124,12 @@ void PrLoadLocalProfile()
             s_state.last = stream;
         }
     }
+    LoadTexts();
 }
 
 void PrSaveLocalProfile()
 {
+    SaveTexts();
     std::optional<ExeFileOneCommit> together;
     if (s_state.last > s_state.stream)
         together.emplace(FileGetBackend(HArchive{}));

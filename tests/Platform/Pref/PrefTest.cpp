@@ -470,6 +470,35 @@ TEST_F(Pref, TheLocalProfileFallsBackValueByValue)
         });
 }
 
+// All users of the computer may play from one folder.
+TEST_F(Pref, WithWhatAPlayerLogsInOnlyHisOwnUserLearns)
+{
+    RunOnce(
+        []
+        {
+            PrSetString(PR_STRING_EMAIL, u"player@example.com");
+            PrSetString(PR_STRING_SECURITY_CHARACTER, u"Test Hero");
+        });
+    const auto expect = [this](const std::u16string& account, const std::u16string& character)
+    {
+        RunOnce(
+            [=]
+            {
+                PrStoreString(PR_STRING_EMAIL, u"", PrSave::NO);
+                PrStoreString(PR_STRING_SECURITY_CHARACTER, u"", PrSave::NO);
+                PrLoadLocalProfile();
+                EXPECT_EQ(PrGetString(PR_STRING_EMAIL), account);
+                EXPECT_EQ(PrGetString(PR_STRING_SECURITY_CHARACTER), character);
+            });
+    };
+    std::filesystem::create_directories(root / "Users");
+    std::filesystem::rename(root / "Users", root / "Others");
+    expect(u"", u"");
+    std::filesystem::remove_all(root / "Users");
+    std::filesystem::rename(root / "Others", root / "Users");
+    expect(u"player@example.com", u"Test Hero");
+}
+
 // Nor do changes count no more that were made meanwhile, or come back when the disk fails again.
 TEST_F(Pref, WhatTheDiskFailsToReadIsNotReplacedByDefaults)
 {
