@@ -352,6 +352,13 @@ std::u16string GetFolder(int folder)
     return SUCCEEDED(SHGetFolderPathW(0, folder, nullptr, 0, path)) ? path : u"";
 }
 
+// Others can't open what lies there.
+bool IsAmongOwnFiles(const std::u16string& path)
+{
+    const std::u16string own = GetFolder(CSIDL_PROFILE) + u'\\';
+    return StrCompareIW(path.c_str(), own.c_str(), own.size()) == 0;
+}
+
 std::u16string FormatGuid(const GUID& id)
 {
     char16_t text[40];
@@ -364,7 +371,11 @@ std::u16string FormatGuid(const GUID& id)
 class StepMaker
 {
 public:
-    explicit StepMaker(const InPlan& plan) : m_plan(plan), m_program(plan.program), m_folder(FolderOf(m_program)) {}
+    explicit StepMaker(const InPlan& plan)
+        : m_plan(plan), m_program(plan.program), m_folder(FolderOf(m_program)),
+          m_isOnlyForUser(plan.image && IsAmongOwnFiles(m_program))
+    {
+    }
 
     InSteps Make()
     {
@@ -390,7 +401,8 @@ private:
     template <typename Step, typename... Args>
     void Add(uint32_t flags, Args&&... args)
     {
-        m_steps.push_back(std::make_unique<Step>(flags, std::forward<Args>(args)...));
+        if (!m_isOnlyForUser || !(flags & IN_STEP_MACHINE))
+            m_steps.push_back(std::make_unique<Step>(flags, std::forward<Args>(args)...));
     }
 
     void AddValue(const std::u16string& key, const char16_t* value, const std::u16string& text)
@@ -516,6 +528,7 @@ private:
 
     const InPlan& m_plan;
     const std::u16string m_program, m_folder;
+    const bool m_isOnlyForUser;
     InSteps m_steps;
 };
 }

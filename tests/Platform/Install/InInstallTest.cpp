@@ -255,6 +255,21 @@ void UninstallBesideOneForAll()
     EXPECT_EQ(InstallPath(), u"C:\\Machine\\Ky.exe");
 }
 
+void InstallAmongOwnFiles()
+{
+    const Home home;
+    setenv("KY_MACHINE_REGISTRY", "1", 1);
+    char16_t path[PATH_SIZE];
+    for (const auto& [target, where] :
+         {std::pair(u"C:\\home\\Downloads\\Ky.exe", InWhere::USER), {TARGET, InWhere::MACHINE}})
+    {
+        ASSERT_TRUE(InInstall(Program("version 1"), target, false));
+        OsPatchUnlock();
+        EXPECT_EQ(InReadInstallPath(PATH_SIZE, path), where) << WinTextToHost(target);
+        InUninstall();
+    }
+}
+
 void UninstallNothing()
 {
     const Home home;
@@ -356,6 +371,11 @@ TEST(InInstall, StaysWholeForOthersWhenAUserMayNotRemoveIt)
 TEST(InInstall, StaysKnownForOthersWhenAnAdministratorRemovesHisOwn)
 {
     EXPECT_EQ(InProcess(UninstallBesideOneForAll), 0);
+}
+
+TEST(InInstall, IsOnlyForTheUserAmongWhoseFilesItLies)
+{
+    EXPECT_EQ(InProcess(InstallAmongOwnFiles), 0);
 }
 
 TEST(InInstall, DoesntPlayWhenThereIsNothingToRemove)
