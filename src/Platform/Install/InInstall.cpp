@@ -35,6 +35,13 @@ constinit State s_state;
 // The user's own values come before the machine's.
 const std::pair<InWhere, HKEY> ROOTS[] = {{InWhere::USER, HKEY_CURRENT_USER}, {InWhere::MACHINE, HKEY_LOCAL_MACHINE}};
 
+void ReadTextOf(HKEY root, const char16_t* name, uint32_t size, char16_t* text)
+{
+    const HKEY key = OsRegOpenKey(root, s_state.productKey, KEY_READ);
+    OsRegGetString(key, name, size, text);
+    OsRegCloseKey(key);
+}
+
 // Where a text of the product's key was found.
 InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
 {
@@ -43,9 +50,7 @@ InWhere ReadText(const char16_t* name, uint32_t size, char16_t* text)
         return InWhere::NOWHERE;
     for (const auto& [where, root] : ROOTS)
     {
-        const HKEY key = OsRegOpenKey(root, s_state.productKey, KEY_READ);
-        OsRegGetString(key, name, size, text);
-        OsRegCloseKey(key);
+        ReadTextOf(root, name, size, text);
         if (text[0])
             return where;
     }
@@ -83,10 +88,20 @@ bool RemoveArchive(const char16_t* program)
     return PathDeleteFile(archive) || GetLastError() != ERROR_SHARING_VIOLATION;
 }
 
+// Where the user's program is registered. One that is for all he may have reinstalled in its place, and registered for himself.
+InWhere FindRegistered(uint32_t size, char16_t* program)
+{
+    const InWhere where = InReadInstallPath(size, program);
+    char16_t ofAll[PATH_SIZE];
+    ReadTextOf(HKEY_LOCAL_MACHINE, u"Path", PATH_SIZE, ofAll);
+    const bool isForAll = PathGetFull(ofAll, ofAll, PATH_SIZE) && StrCompareIW(ofAll, program) == 0;
+    return where == InWhere::USER && isForAll ? InWhere::BOTH : where;
+}
+
 // What is registered for all users of the machine is an administrator's to remove.
 bool MayRemove(InWhere where)
 {
-    if (where != InWhere::MACHINE)
+    if (where == InWhere::USER)
         return true;
     const HKEY key = OsRegOpenKey(HKEY_LOCAL_MACHINE, s_state.productKey, KEY_ALL_ACCESS);
     OsRegCloseKey(key);
@@ -221,7 +236,7 @@ bool InInstall(const CptSignedFile& image, const char16_t* target, bool imageSwi
 void InUninstall()
 {
     char16_t program[PATH_SIZE];
-    const InWhere where = InReadInstallPath(PATH_SIZE, program);
+    const InWhere where = FindRegistered(PATH_SIZE, program);
     std::u16string left;
     if (where == InWhere::NOWHERE)
     {
@@ -246,7 +261,7 @@ void InUninstall()
 void InDeleteProductKey(InWhere where)
 {
     for (const auto& [place, root] : ROOTS)
-        if (place == where || place == InWhere::USER)
+        if (place == InWhere::USER || where != InWhere::USER)
             OsRegDeleteKey(root, s_state.productKey);
 }
 

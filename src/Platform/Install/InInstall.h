@@ -28,7 +28,8 @@ enum class InWhere
 {
     NOWHERE = 0,
     MACHINE = 1,
-    USER = 2
+    USER = 2,
+    BOTH = MACHINE | USER     // the same program
 };
 
 // Sizes count characters. An absent install gives an empty path.

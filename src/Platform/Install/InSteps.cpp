@@ -581,7 +581,7 @@ bool InApplySteps(const InSteps& steps)
 
 std::u16string InRemoveSteps(const InSteps& steps, InWhere where)
 {
-    const uint32_t other = where == InWhere::USER ? IN_STEP_MACHINE : IN_STEP_USER;
+    const uint32_t other = static_cast<uint32_t>(InWhere::BOTH) & ~static_cast<uint32_t>(where);
     std::u16string left;
     for (const std::unique_ptr<InStep>& step : steps | std::views::reverse)
     {

@@ -233,10 +233,14 @@ void UninstallWithoutRights()
     ASSERT_TRUE(InInstall(Program("version 1"), TARGET, false));
     OsPatchUnlock();
     home.root.Write("Games/Kyrovan/Ky.dat");
-    const Disk installed = ReadDisk(home.root);
     unsetenv("KY_MACHINE_REGISTRY");
-    InUninstall();
-    EXPECT_EQ(ReadDisk(home.root), installed);
+    for (int installs = 1; installs <= 2; ++installs)
+    {
+        const Disk installed = ReadDisk(home.root);
+        InUninstall();
+        EXPECT_EQ(ReadDisk(home.root), installed) << installs;
+        Install(HKEY_CURRENT_USER, TARGET);     // as he does who reinstalls it to its current location
+    }
     setenv("KY_MACHINE_REGISTRY", "1", 1);
     InUninstall();
     EXPECT_EQ(InstallPath(), u"");
