@@ -32,11 +32,10 @@ std::unique_ptr<ModelMaterialDefaults>& Defaults()
     return defaults;
 }
 
-Owned<HGrMaterial> MakeWhite(HGrTexture white, GrLayerOp operation, uint32_t layerFlags, uint32_t flags,
-                             uint32_t sortOrder = GR_SORT_DEFAULT)
+Owned<HGrMaterial> MakeWhite(HGrTexture white, GrLayerOp operation, uint32_t layerFlags, uint32_t flags)
 {
     const GrMatLayer layer = {white, operation, layerFlags, 0, 0};
-    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags, sortOrder));
+    return Owned<HGrMaterial>(GrMaterialCreate({&layer, 1}, flags));
 }
 
 // The flags that all materials of an instance share. Half the light is among them, so a change of it needs new sets.
@@ -135,11 +134,9 @@ const ModelMaterialDefaults& ModelMaterialDefaultsGet()
                   GR_MATERIAL_TWO_SIDED);
     made.plain = MakeWhite(made.white.get(), GR_OP_BLEND,
                            GR_LAYER_INPUT_MULTIPLIED | GR_LAYER_PART_COLOR | GR_LAYER_PART_ALPHA, 0);
-    // It blends what it doesn't show: opaque materials can't come after ground, sky and water.
-    constexpr uint32_t BEFORE_TRANSLUCENT = 10;
-    made.depth = MakeWhite(made.white.get(), GR_OP_BLEND, 0, GR_MATERIAL_NO_COLOR, BEFORE_TRANSLUCENT);
-    made.depthTwoSided =
-        MakeWhite(made.white.get(), GR_OP_BLEND, 0, GR_MATERIAL_NO_COLOR | GR_MATERIAL_TWO_SIDED, BEFORE_TRANSLUCENT);
+    // It blends what it doesn't show, to come among what shines through: bars and spells behind a faded tree come first.
+    made.depth = MakeWhite(made.white.get(), GR_OP_BLEND, 0, GR_MATERIAL_NO_COLOR);
+    made.depthTwoSided = MakeWhite(made.white.get(), GR_OP_BLEND, 0, GR_MATERIAL_NO_COLOR | GR_MATERIAL_TWO_SIDED);
     return made;
 }
 

@@ -128,6 +128,11 @@ TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
     EXPECT_FALSE(std::ranges::count(whole, faded[1])) << "then comes its depth";
     EXPECT_TRUE(std::ranges::count(whole, faded[2]));
     EXPECT_EQ(draw(255), whole);
+
+    ModelSetOpacity(behind.get(), 100);
+    const std::vector<uint32_t> both = draw(100);
+    ASSERT_EQ(both.size(), 4u);
+    EXPECT_EQ(both[1], none[0]) << "what shines through itself can be seen behind it, too";
 }
 
 // A weight of nothing must not make wind of any strength.
