@@ -243,7 +243,7 @@ void Chart::AddNames()
         FrTextLayoutRequest text = {.text = name.text,
                                     .rect = {0, 0, WIDTH, FR_TEXT_ANY_HEIGHT},
                                     .flags = FR_TEXT_CENTRE,
-                                    .effects = FNT_EFFECT_SHADOW,
+                                    .effects = FNT_EFFECT_OUTLINE | FNT_EFFECT_SHADOW,
                                     .color = INK};
         const auto [width, height] = FrTextMeasure(Frame(), text);
         const float aside = HALF + width / 2, away = HALF + height / 2;
