@@ -472,28 +472,31 @@ void CharView::ApplyNewSequence(bool wasDrawn)
     restartsSequence = hasNewSequence = false;
 }
 
-// One looks past companions, as past trees. Foes are what one wants to see.
-bool CharView::HidesPlayer() const
+// One looks past companions, as past trees. Foes are what one wants to see, unless the eye is in them.
+bool CharView::IsInTheWay() const
 {
-    if (isViewAgent || allegiance == Allegiance::ENEMY || allegiance == Allegiance::ANIMAL)
+    if (isViewAgent)
         return false;
     constexpr float WIDTH = 1.5f, LYING = 0.2f;     // of the cylinder: arms and beasts are longer
     const Cylinder body = {WIDTH * Radius(), position.z - (isDead ? LYING : 1) * Height(), position.z};
     const AvCamera& camera = AvManagerGetCamera();
     const MapSightLine sight(camera.eye, camera.target);
-    const auto hides = [&](const Vec3& line)
+    const auto meets = [&](const Vec3& line)
     {
         float distance = std::sqrt(Vec3LengthSquared(line));
         return distance > 0 && HitCylinder(camera.eye, line / distance, body, distance);
     };
+    if (std::ranges::any_of(sight.LinesToNearPlane(), meets))
+        return true;
+    const bool isFoe = allegiance == Allegiance::ENEMY || allegiance == Allegiance::ANIMAL;
     const bool isBehind = Vec3Dot(Centre() - sight.eye, sight.direction) > sight.length;
-    return !isBehind && std::ranges::any_of(sight.LinesToBody(), hides);
+    return !isFoe && !isBehind && std::ranges::any_of(sight.LinesToBody(), meets);
 }
 
 void CharView::CollectModels(bool isCulled, float seconds, std::vector<HGrModel>& models)
 {
     constexpr float MAY_HIDE = 0.5f;     // seconds: they go past, and stay where the player stands
-    m_cover.Update(HidesPlayer(), seconds, MAY_HIDE);
+    m_cover.Update(IsInTheWay(), seconds, MAY_HIDE);
     Fade(m_cover.opacity);
     const float step = seconds * animScale;
     if (!model || !ED_CHECK(step >= 0 && step < LONGEST_FRAME))

@@ -345,7 +345,7 @@ private:
     bool IsMusicBeside() const;                    // of somebody else who dances
     void FadeStep(float seconds);
     void ShowOpacity(float opacity);
-    bool HidesPlayer() const;
+    bool IsInTheWay() const;
     void DrawBar(std::vector<HGrModel>& models);
     bool UpdateShadow(bool isCulled, float seconds);     // whether that has moved the model on
     void FadeShadow(float seconds);

@@ -533,11 +533,12 @@ TEST_F(CharTest, ProfessionsShowOffInTheirOwnWay)
 // Sooner than trees do, and also when they hide no more than a shoulder.
 TEST_F(CharTest, CompanionsFadeWhileTheyHideThePlayer)
 {
-    const AgentId companion{2}, foe{3}, beside{4}, aside{5};
+    const AgentId companion{2}, foe{3}, beside{4}, aside{5}, foeAtEye{6};
     const Vec3 player = Add().position, eye = player + Vec3{0, -300, -60};
     const CharView* others[] = {&Add(companion, {0, -40}), &Add(foe, {0, -60}), &Add(beside, {80, -40}),
-                                &Add(aside, {45, -40})};
-    AvCharSetAllegiance(foe, Allegiance::ENEMY);
+                                &Add(aside, {45, -40}), &Add(foeAtEye, {20, 260})};
+    for (const AgentId one : {foe, foeAtEye})
+        AvCharSetAllegiance(one, Allegiance::ENEMY);
     AvSetViewAgent(AGENT);
     const auto opacities = [&](const Vec3& from)
     {
@@ -548,8 +549,9 @@ TEST_F(CharTest, CompanionsFadeWhileTheyHideThePlayer)
             found.push_back(other->Opacity());
         return found;
     };
-    EXPECT_EQ(opacities(eye), (std::vector<int>{51, 255, 255, 51}));
-    EXPECT_EQ(opacities(player + Vec3{0, 300, -60}), (std::vector<int>{255, 255, 255, 255}));
+    EXPECT_EQ(opacities(eye), (std::vector<int>{51, 255, 255, 51, 255}));
+    EXPECT_EQ(opacities(player + Vec3{0, 300, -60}), (std::vector<int>{255, 255, 255, 255, 51}))
+        << "one would see into whom the near plane cuts open";
 }
 
 TEST_F(CharTest, NamesTellWhoItIs)

@@ -29,6 +29,12 @@ std::array<Vec3, 4> MapSightLine::LinesToBody() const
     return {way, way + CHEST, way + CHEST + aside, way + CHEST - aside};
 }
 
+std::array<Vec3, 4> MapSightLine::LinesToNearPlane() const
+{
+    const Vec3 ahead = direction * NEAR_PLANE, right = Aside() * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
+    return {ahead + right + up, ahead + right - up, ahead - right + up, ahead - right - up};
+}
+
 bool MapSightLine::IsCoveredBy(const MathCircle& around, std::span<const HGrModel> models) const
 {
     constexpr float CLOSE = 150;     // the walls along a street cover less from so near
@@ -71,12 +77,12 @@ MapCover MapSightLine::FindCover(const MathCircle& around, float height, std::sp
 
 bool MapSightLine::IsEyeIn(const MathCircle& around, std::span<const HGrModel> models) const
 {
-    // Along a wall or below its eaves, the near plane cuts so much of it away that one sees into the house.
-    const Vec3 aside = Aside(), ahead = direction * NEAR_PLANE, right = aside * HALF_WIDTH, up = {0, 0, -HALF_HEIGHT};
-    for (const Vec3& corner : {right + up, right - up, -right + up, -right - up})
-        if (Meets(models, eye, ahead + corner))
+    // Along a wall or below its eaves, too.
+    for (const Vec3& line : LinesToNearPlane())
+        if (Meets(models, eye, line))
             return true;
     // Crowns are open below, where one would see out of them, and nothing but leaves besides.
+    const Vec3 aside = Aside();
     const float across = 2 * around.radius;
     return std::ranges::all_of(std::initializer_list<Vec3>{aside, -aside, {-direction.x, -direction.y, 0}},
                                [&](const Vec3& side) { return Meets(models, eye + side * across, side * -across); });

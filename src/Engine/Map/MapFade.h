@@ -28,6 +28,9 @@ struct MapSightLine
     // A body, and not a line: an awning may leave only the head, and a crown has gaps, through which any one line may pass.
     std::array<Vec3, 4> LinesToBody() const;
 
+    // To the corners of the near plane. It cuts open what stands there, and one would see into it.
+    std::array<Vec3, 4> LinesToNearPlane() const;
+
     Vec3 Aside() const { return {-direction.y, direction.x, 0}; }
 
     bool IsEyeIn(const MathCircle& around, std::span<const HGrModel> models) const;
