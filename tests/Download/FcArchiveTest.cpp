@@ -1110,17 +1110,17 @@ TEST_F(FcArchive, OnlyWhatComesInTurnEndsTheWait)
     const Content content = SomeContent(100, 1);
     const auto waitsAfter = [&](const FcFile& file)
     {
+        hold([&] { server.wait.Pass(2000); });
         EXPECT_TRUE(FcOnFileReceived(Pack(file.version, content)));
         EXPECT_TRUE(Until([&] { return Read(file.base) == content; }));
         return hold(
             [&]
             {
                 const uint32_t before = server.wait.Ms();
-                server.wait.Pass(100);
+                server.wait.AddUseless();
                 return server.wait.Ms() > before;
             });
     };
-    hold([&] { server.wait.Pass(2000); });
     EXPECT_TRUE(waitsAfter({OTHER_NEW, OTHER}));
     EXPECT_FALSE(waitsAfter({NEW, BASE}));
     hold(FcSrvDropServer);

@@ -91,7 +91,7 @@ TEST(FcServers, TakeTurnsAndRest)
     // Answers which server is tried, and fails at once.
     const auto tried = [&](TimeMs now)
     {
-        FcServer* server = servers.NextToTry(0, ANY_LEVEL, now);
+        FcServer* server = servers.NextToTry(0, ANY_LEVEL, 0, now);
         if (!server)
             return -1;
         server->lastTried = now;
@@ -114,7 +114,7 @@ TEST(FcServers, OneThatHasAnnouncedItselfComesFirst)
     Servers servers({{0, 0, 10001, 0, FcServerState::IDLE}, {0, 0, 10001, 0, FcServerState::IDLE}});
     FcServer& second = *servers.begin()[1];
     second.program = 5002;
-    EXPECT_EQ(servers.NextToTry(0, ANY_LEVEL, NOW), &second);
+    EXPECT_EQ(servers.NextToTry(0, ANY_LEVEL, 0, NOW), &second);
 }
 
 // Or bad ones would keep it from being tried at all.
@@ -123,26 +123,41 @@ TEST(FcServers, ABetterOneWaitsForNoneOfItsGroup)
     for (const uint32_t waited : {0, 1000})
     {
         Servers servers({{0, 0, 100, waited, FcServerState::IDLE}, {0, 0, 10001, 0, FcServerState::IDLE}});
-        EXPECT_EQ(servers.NextToTry(0, ANY_LEVEL, NOW) != nullptr, waited != 0);
+        EXPECT_EQ(servers.NextToTry(0, ANY_LEVEL, 0, NOW) != nullptr, waited != 0);
     }
 }
 
 TEST(FcServers, OnlyBetterOnesAreTriedBesideTheOneInUse)
 {
     Servers servers({{0, 0, 10001, 5000, FcServerState::IDLE}});
-    EXPECT_FALSE(servers.NextToTry(0, 1, NOW));
-    EXPECT_TRUE(servers.NextToTry(0, 2, NOW));
+    EXPECT_FALSE(servers.NextToTry(0, 1, 0, NOW));
+    EXPECT_TRUE(servers.NextToTry(0, 2, 0, NOW));
+}
+
+// On a slow line each race costs the player a part of it.
+TEST(FcServers, RestAfterARace)
+{
+    Servers servers({{0, 0, 10001, 0, FcServerState::IDLE}});
+    servers.begin()[0]->race.since = NOW - 20000;
+    EXPECT_FALSE(servers.NextToTry(0, ANY_LEVEL, 20001, NOW));
+    EXPECT_TRUE(servers.NextToTry(0, ANY_LEVEL, 20000, NOW));
 }
 
 // Else each start would wait for them again. But whoever takes long to come isn't as bad as those that fail meanwhile.
 TEST(FcServers, ThoseThatDontComeCostTheTimeThatTheyWereWaitedFor)
 {
     Servers servers({{0, 100, 2100, 18000}, {0, 0, 9000}, {1, 0, 3000, 1000, FcServerState::IDLE}, {2, 0, 200, 15000}});
+    const auto waited = [&]
+    {
+        std::vector<uint32_t> all;
+        for (const auto& server : servers)
+            all.push_back(server->wait.Ms());
+        return all;
+    };
     servers.BlameMissing(**servers.begin(), NOW);
-    std::vector<uint32_t> waited;
-    for (const auto& server : servers)
-        waited.push_back(server->wait.Ms());
-    EXPECT_EQ(waited, (std::vector<uint32_t>{18000, 2000, 3000, 15000}));
+    EXPECT_EQ(waited(), (std::vector<uint32_t>{18000, 2000, 3000, 15000}));
+    servers.BlameMissing(**servers.begin(), NOW + 3600000);
+    EXPECT_EQ(waited(), (std::vector<uint32_t>{18000, 5000, 6000, 15000})) << "the machine has slept";
 }
 
 TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
@@ -153,8 +168,8 @@ TEST(FcServers, AreKnownByTheirAddressWhateverThePort)
     ExeAddrSetPort(80, &address);
     servers.SetAddresses(2, {&address, 1}, NOW);
     EXPECT_EQ(servers.Count(), 1u);
-    EXPECT_FALSE(servers.NextToTry(0, ANY_LEVEL, NOW));
-    EXPECT_TRUE(servers.NextToTry(2, ANY_LEVEL, NOW));
+    EXPECT_FALSE(servers.NextToTry(0, ANY_LEVEL, 0, NOW));
+    EXPECT_TRUE(servers.NextToTry(2, ANY_LEVEL, 0, NOW));
 }
 
 // A name may lead elsewhere each time it is looked up.
@@ -225,7 +240,7 @@ TEST(FcServers, FewConnectAtATime)
     uint32_t connecting = 0;
     for (TimeMs now = NOW; now < NOW + 60000; now += 5000)
         for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
-            if (FcServer* server = servers.NextToTry(group, ANY_LEVEL, now))
+            if (FcServer* server = servers.NextToTry(group, ANY_LEVEL, 0, now))
             {
                 server->state = FcServerState::CONNECTING;
                 server->lastTried = now;

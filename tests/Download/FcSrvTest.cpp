@@ -163,26 +163,16 @@ TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
         EXPECT_FALSE(Accepts(message, false)) << "not in use, and sends type " << int{message[1]};
 }
 
-// A server could else say that a file is huge, and keep the client with anything at all.
-TEST_F(FcSrv, OnlyFilesOfALikelySizeGetTime)
+// Beside the one in use, it may send only what it was asked for.
+TEST_F(FcSrv, ARivalBringsOneFile)
 {
-    constexpr uint32_t PROGRAM = 7, OTHER = 8, MB = 1 << 20;
-    const struct
-    {
-        uint32_t program, size;
-        bool getsTime;
-    } cases[] = {{OTHER, 2 * MB, true}, {OTHER, 6 * MB, false}, {PROGRAM, 6 * MB, true}, {PROGRAM, 60 * MB, false}};
-    for (const auto& c : cases)
+    for (const uint32_t asked : {7, 8})
     {
         const std::lock_guard guard(g_fcLock);
-        FcServer server = {.state = FcServerState::ANNOUNCED, .program = c.program};
-        FcSrvSelect(server);
-        const std::string stream = Header(c.size, c.size) + Message(0xF1, 6, std::string(32000, 'x'));
+        FcServer server = {.state = FcServerState::ANNOUNCED, .race = {.file = {FileId{asked}}}};
+        const std::string stream = Header(100, 50);
         std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
-        EXPECT_TRUE(FcSrvOnData(server, bytes));
-        server.wait.Pass(2500);
-        EXPECT_EQ(server.wait.Ms() == 0, c.getsTime) << c.program << ' ' << c.size;
-        FcSrvDropServer();
+        EXPECT_EQ(FcSrvOnData(server, bytes), asked == 7);
     }
 }
 
@@ -195,7 +185,6 @@ TEST_F(FcSrv, WhoGivesUpHasWaitedWhateverHasCome)
     FcSrvSetBusy(true);
     server.wait.Pass(20000);
     server.wait.AddData(1000000);
-    EXPECT_EQ(server.wait.Ms(), 0u);
     FcStopWaiting();
     EXPECT_EQ(server.wait.Ms(), 20000u);
     FcSrvSetBusy(false);

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
-TEST(FcWait, CountsWhatFilesDontNeed)
+#include <iterator>
+
+TEST(FcWait, IsLongWhereFilesComeSlowly)
 {
     const struct
     {
@@ -10,69 +12,41 @@ TEST(FcWait, CountsWhatFilesDontNeed)
         uint32_t size;     // that comes in each second
         bool isGenuine;
         uint32_t seconds;
-        uint32_t waited;     // ms
+        bool isLong, isStuck;
     } cases[] = {
-        {"nothing comes", 0, false, 10, 9000},
-        {"a trickle", 100, false, 10, 8938},
-        {"a small file in each second", 100, true, 10, 8091},
-        {"one on a quick line", 100000, true, 1000, 0},
-        {"one on a slow line", 32000, true, 10, 3600},
-        {"one on a slow line that has yet to show what it is worth", 32000, false, 10, 0},
-        {"a large one that has yet to show what it is worth", 100000, false, 60, 0},
-        {"and takes for ever", 100000, false, 300, 99000},
+        {"nothing comes, but not for long", 0, false, 4, false, false},
+        {"nothing comes", 0, false, 5, true, true},
+        {"a trickle", 100, false, 6, true, true},
+        {"a small file in each second", 100, true, 6, true, false},
+        {"one on a quick line", 100000, true, 1000, false, false},
+        {"one on a slow line", 32000, true, 12, true, false},
+        {"a large one that has yet to show what it is worth", 32000, false, 60, true, false},
     };
     for (const auto& c : cases)
     {
         FcWait wait;
-        wait.Begin();
         for (uint32_t second = 0; second < c.seconds; ++second)
         {
             wait.Pass(1000);
             wait.AddData(c.size);
             if (c.isGenuine)
-                wait.OnGenuineFile(0);
+                wait.OnGenuineFile();
         }
-        EXPECT_EQ(wait.Ms(), c.waited) << c.what;
+        EXPECT_EQ(wait.LevelIfToBlame() != 0, c.isLong) << c.what;
+        EXPECT_EQ(wait.IsStuck(), c.isStuck) << c.what;
+        EXPECT_EQ(wait.Ms(), 0u) << "another server may be no better: " << c.what;
     }
 }
 
 TEST(FcWait, CountsAllThatWasOfNoUse)
 {
     FcWait wait(3000);
-    wait.Begin();
+    wait.Pass(20000);
+    wait.OnGenuineFile();
     wait.Pass(50000);
     wait.AddData(10000000);
-    EXPECT_EQ(wait.Ms(), 3000u);
-    wait.Add(2000);
-    EXPECT_EQ(wait.Ms(), 55000u);
-}
-
-// Else a far one would cost more with each file, or anyone could let icons come one per half minute.
-TEST(FcWait, CountsInPlayWhatTheWayToTheServerDoesntNeed)
-{
-    constexpr uint32_t WAY_MS = 100;
-    FcWait wait;
-    wait.Begin();
-    wait.Pass(4000);
-    wait.AddData(15000);
-    wait.OnGenuineFile(WAY_MS);
-    EXPECT_EQ(wait.Ms(), 0u);
-    wait.Pass(4000);
-    wait.AddData(640);
-    wait.OnGenuineFile(WAY_MS);
-    EXPECT_EQ(wait.Ms(), 3690u);
-}
-
-// As when a map has come slowly, and in turn there was only something that nobody waits for.
-TEST(FcWait, CountsWhatNoGenuineFileHasShownOnceItBeginsAnew)
-{
-    FcWait wait;
-    wait.Begin();
-    wait.Pass(10000);
-    wait.AddData(192000);
-    EXPECT_EQ(wait.Ms(), 0u);
-    wait.Begin();
-    EXPECT_EQ(wait.Ms(), 6000u);
+    wait.AddUseless();
+    EXPECT_EQ(wait.Ms(), 53000u);
 }
 
 TEST(FcWait, TakesTwiceAsLongForEachLevel)

@@ -317,6 +317,45 @@ TEST(Play, GetsALargeMapAsFastAsASlowLineAllows)
     EXPECT_LT(outcome.waited, 1.2 * least) << "the line is idle until the server hears that a window has come";
 }
 
+// No file tells what it's worth before it is whole, and a slow line takes as long.
+TEST(Play, DoesntWaitForLargeFalseFiles)
+{
+    constexpr Fault FALSE_MAP = {MAP_ITSELF, FORGES, 0, ALWAYS, 2900000, 18000},
+                    FALSE_PROGRAM = {PROGRAM, FORGES, 0, ALWAYS, 8000000, 18000};
+    const struct
+    {
+        const char* what;
+        Scenario scenario;
+        double most;     // seconds beyond those with the sound server alone
+    } cases[] = {
+        {"a map", {.servers = {{0, 60}, {1, 5, {FALSE_MAP}}}, .deeds = "02"}, 10},
+        {"the program", {.state = 2, .servers = {{0, 60}, {1, 5, {FALSE_PROGRAM}}}, .deeds = "0"}, 10},
+        {"five hold up maps on a slow line",
+         {.servers = {{0, 60},
+                      {1, 5, {{MAP_ITSELF, TRICKLES}}},
+                      {2, 5, {{MAP_ITSELF, TRICKLES}}},
+                      {3, 5, {{MAP_ITSELF, TRICKLES}}},
+                      {4, 5, {{MAP_ITSELF, TRICKLES}}},
+                      {5, 5, {{MAP_ITSELF, TRICKLES}}}},
+          .deeds = "025",
+          .speed = 48000},
+         50},
+    };
+    for (const auto& c : cases)
+    {
+        const auto wait = [](const Scenario& scenario)
+        {
+            const FreshMachine machine(true);
+            const Outcome outcome = Start(scenario, PlayAll);
+            EXPECT_TRUE(outcome.hasPlayed);
+            return outcome.seconds + outcome.waited;
+        };
+        Scenario alone = c.scenario;
+        alone.servers.resize(1);
+        EXPECT_LT(wait(c.scenario), wait(alone) + c.most) << c.what;
+    }
+}
+
 // The name of a better one leads nowhere any more.
 TEST(Play, TakesABetterServerThoughTheBestIsGone)
 {

@@ -38,6 +38,7 @@ struct Item
     bool isDone = false;                 // counted as such
     std::optional<uint32_t> line;        // on which it came last, as lostLines counts
     bool isInTurn = false;               // and before all that was asked for after it
+    bool isOfRival = false;              // another server than the selected one has brought it, and it may be false
     bool isWholeNext = false;            // a reference was of no use
     bool hasCostLine = false;            // to a server that has sent it damaged twice
     bool isLast = false;                 // comes damaged again and again: asked for when nothing else is
@@ -132,6 +133,13 @@ void MarkDone(Item& item, bool isWithoutDownload)
         return;
     ++s_state->done;
     s_state->doneBefore += isWithoutDownload;
+}
+
+// What has come of it was of no use.
+void MarkMissing(Item& item)
+{
+    if (std::exchange(item.isDone, false))
+        --s_state->done;
 }
 
 void DropIfUnused(Item& item)
@@ -681,6 +689,15 @@ void FcOnServer(const FcServerInfo& info)
     FindTableIfDue();
 }
 
+FcWanted FcGetAwaited()
+{
+    const FcGuard guard(g_fcLock);
+    const Item* item = s_state->flight.First();
+    while (item && (item->file.version == FILE_ID_NONE || item->isDone))
+        item = s_state->flight.Next(*item);
+    return item ? FcWanted{item->file.version, item->reference} : FcWanted{};
+}
+
 bool FcIsOfUse(const FcServerInfo& info)
 {
     const FcGuard guard(g_fcLock);
@@ -703,6 +720,17 @@ bool FcOnFileReceived(FcReceived&& file)
     MarkDone(*item, false);
     TakeOutOfFlight(*item);
     FcPump();
+    return true;
+}
+
+bool FcOnRivalFile(FcReceived&& file)
+{
+    const FcGuard guard(g_fcLock);
+    Item* item = s_state->items.Find(file.version);
+    if (!item || !item->flight.IsLinked() || std::exchange(item->isOfRival, true))
+        return false;
+    MarkDone(*item, false);
+    FcArchiveReceive(std::move(file), item->reference);
     return true;
 }
 
@@ -741,12 +769,27 @@ bool IsWanted(const FcFile& file)
     const Item* item = s_state->items.Find(file.version);
     return item && item->file == file && !item->waiting.empty();
 }
+
+// The selected server may still bring it.
+bool IsOfUselessRival(const FcFile& file)
+{
+    Item* item = s_state->items.Find(file.version);
+    if (!std::exchange(item->isOfRival, false))
+        return false;
+    MarkMissing(*item);
+    FcSrvOnRivalJudged(file.version, false);
+    StartOver();
+    FcPump();
+    return true;
+}
 }
 
 void FcOnFileGenuine(FileId version)
 {
     const FcGuard guard(g_fcLock);
-    const Item* item = s_state->items.Find(version);
+    Item* item = s_state->items.Find(version);
+    if (item && std::exchange(item->isOfRival, false))
+        return FcSrvOnRivalJudged(version, true);
     // Servers send files in the order in which they were asked for. One that holds back the file that the player waits for
     // could else go on for as long as there are others.
     if (item && item->isInTurn && CameFromThisServer(*item))
@@ -769,10 +812,11 @@ void FcRefetchFile(const FcFile& file)
     const FcGuard guard(g_fcLock);
     if (!IsWanted(file))
         return FcArchiveForget(file.version);
+    if (IsOfUselessRival(file))
+        return;
     AddOwn(file);
     Item* item = s_state->items.Find(file.version);
-    if (std::exchange(item->isDone, false))
-        --s_state->done;
+    MarkMissing(*item);
     if (CameFromThisServer(*item))
         FcSrvOnFileJudged(false);
     if (std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
@@ -820,6 +864,8 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
         FcDropContent(FileGetBackend(s_state->archive), file.version);
     if (!IsWanted(file))
         return FcArchiveForget(file.version);
+    if (IsOfUselessRival(file))
+        return;
     // Who has a table can do without a newer one.
     const bool isNeeded = !s_state->table || file.base == FC_FILE_PROGRAM;
     s_state->corruptFiles += isNeeded;
@@ -828,8 +874,9 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
         LogPrint(LOG_FAILURE, "No server has a sound %s", file.base == FC_FILE_PROGRAM ? "program" : "table of files");
         return;
     }
-    const Item* item = s_state->items.Find(file.version);
-    if (item && CameFromThisServer(*item))     // and not from the archive
+    Item* item = s_state->items.Find(file.version);
+    MarkMissing(*item);
+    if (CameFromThisServer(*item))     // and not from the archive
         FcSrvDropServer();
     StartOver();
     FcPump();

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "Download/Client/FcApi.h"
+#include "Download/Client/FcProtocol.h"
 #include "Platform/Exe/ExeLock.h"
 
 #include <memory>
@@ -57,20 +58,15 @@ void FcSrvStop();
 FcState FcSrvGetState();        // never DONE
 size_t FcSrvCountServers();     // that are known
 
-struct FcWanted
-{
-    FileId version;
-    FileId reference;     // the version against which it may come, or none
-};
-static_assert(sizeof(FcWanted) == 8);
 constexpr size_t FC_MAX_WANTED = 16;
 
 // False when no server is selected, and nothing was sent.
 bool FcSrvSendRequest(std::span<const FcWanted> files);
 bool FcSrvSendCancel();
-void FcSrvSetBusy(bool isBusy);             // whether files are on their way
-void FcSrvOnFileJudged(bool isGenuine);     // that the selected server has sent
-void FcSrvDropServer();                     // for another one; FcOnServer is called meanwhile
+void FcSrvSetBusy(bool isBusy);                              // whether files are on their way
+void FcSrvOnFileJudged(bool isGenuine);                      // that the selected server has sent
+void FcSrvOnRivalJudged(FileId version, bool isGenuine);     // that another one has sent
+void FcSrvDropServer();                                      // for another one; FcOnServer is called meanwhile
 void FcSrvSetWindow(uint32_t set);
 uint16_t FcSrvGetPort();
 
@@ -91,19 +87,18 @@ struct FcServerInfo
 };
 void FcOnServer(const FcServerInfo& info);     // has been selected; without a program: the selected one is lost
 
+FcWanted FcGetAwaited();     // the first file that the selected server owes, and no other one has brought
+
 // With a program key, a server is of no use that has an older table of files than this client, or another program than that
 // table names. Announcements aren't signed, so one that has a newer table must show it.
 bool FcIsOfUse(const FcServerInfo& info);
 
-struct FcReceived
-{
-    FileId version = FILE_ID_NONE;
-    uint32_t check = 0;            // CRC-32 of the content, continued over the version id
-    uint32_t size = 0;             // of the content
-    std::vector<uint8_t> body;     // packed when it is shorter than the content
-};
 // False when nobody has asked for it: its server is to be dropped.
 bool FcOnFileReceived(FcReceived&& file);
+
+// One that the selected server still owes, and another one has brought. FcSrvOnRivalJudged tells what it's worth, unless this is
+// false: then it was too late.
+bool FcOnRivalFile(FcReceived&& file);
 
 // What was asked for after this file won't be sent.
 void FcOnCancelReply(FileId last);

@@ -3,7 +3,7 @@
 // Whatever a server sends is outside data: a message that breaks a rule ends its connection.
 #pragma once
 
-#include "Base/rtl/Types.h"
+#include "Base/rtl/Ids.h"
 
 #include <span>
 #include <vector>
@@ -92,6 +92,22 @@ struct FcCancelReplyMsg
 static_assert(sizeof(FcCancelReplyMsg) == 8);
 
 #pragma pack(pop)
+
+// One of those that a request names.
+struct FcWanted
+{
+    FileId version = FILE_ID_NONE;
+    FileId reference = FILE_ID_NONE;     // the version against which it may come, or none
+};
+static_assert(sizeof(FcWanted) == 8);
+
+struct FcReceived
+{
+    FileId version = FILE_ID_NONE;
+    uint32_t check = 0;            // CRC-32 of the content, continued over the version id
+    uint32_t size = 0;             // of the content
+    std::vector<uint8_t> body;     // packed when it is shorter than the content
+};
 
 // Splits received bytes into messages. It copies only the long ones, which don't fit into a socket's buffer.
 class FcSplitter

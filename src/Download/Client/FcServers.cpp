@@ -75,7 +75,7 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresse
         if ((*known)->group == NO_GROUP)
         {
             (*known)->address = address;
-            (*known)->lastTried = now - REST_MS - 1;
+            (*known)->lastTried = (*known)->race.since = now - REST_MS - 1;
         }
         (*known)->name = name;
         (*known)->group = GROUP_OF_NAME[name];
@@ -90,9 +90,10 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresse
 }
 
 // Those that have cost more take neither its place nor its time.
-bool FcServers::MayBeTried(const FcServer& server, TimeMs now) const
+bool FcServers::MayBeTried(const FcServer& server, uint32_t pauseMs, TimeMs now) const
 {
-    if (server.state != FcServerState::IDLE || Since(server.lastTried, now) < REST_MS)
+    if (server.state != FcServerState::IDLE || Since(server.lastTried, now) < REST_MS ||
+        Since(server.race.since, now) < pauseMs)
         return false;
     return std::ranges::none_of(m_servers,
                                 [&](const auto& other)
@@ -102,13 +103,13 @@ bool FcServers::MayBeTried(const FcServer& server, TimeMs now) const
                                 });
 }
 
-FcServer* FcServers::NextToTry(uint32_t group, uint32_t level, TimeMs now)
+FcServer* FcServers::NextToTry(uint32_t group, uint32_t level, uint32_t pauseMs, TimeMs now)
 {
     const auto isConnecting = [](const auto& server) { return server->state == FcServerState::CONNECTING; };
     if (std::ranges::count_if(m_servers, isConnecting) >= MOST_CONNECTING)
         return nullptr;
     const auto isNext = [&](const auto& server)
-    { return server->group == group && server->wait.Level() < level && MayBeTried(*server, now); };
+    { return server->group == group && server->wait.Level() < level && MayBeTried(*server, pauseMs, now); };
     auto next = std::ranges::find_if(m_servers, [&](const auto& server) { return server->program && isNext(server); });
     if (next == m_servers.end())
         next = std::ranges::find_if(m_servers, isNext);
@@ -144,7 +145,7 @@ FcServer* FcServers::Best(TimeMs now) const
 
 void FcServers::BlameMissing(const FcServer& chosen, TimeMs now)
 {
-    const uint32_t waited = Since(chosen.lastTried + chosen.latency, now);
+    const uint32_t waited = std::min(Since(chosen.lastTried + chosen.latency, now), PATIENCE_MS);
     for (const auto& server : m_servers)
         if (server->wait.Level() < chosen.wait.Level())
             server->wait = FcWait(server->wait.Ms() + waited);

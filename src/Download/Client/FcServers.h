@@ -31,6 +31,22 @@ enum class FcServerState
     CLOSING
 };
 
+// Beside the one in use, a server may show that it's quicker.
+struct FcRace
+{
+    FcWanted file;                 // which both are to bring; none: there is no race
+    TimeMs since = 0;              // the last one began
+    uint32_t usedReceived = 0;     // by the one in use until then
+    bool isThere = false;          // the file has come, and it will turn out whether it's genuine
+
+    bool IsOn() const { return file.version != FILE_ID_NONE; }
+    void End()
+    {
+        file = {};
+        isThere = false;
+    }
+};
+
 // One address, with its connection.
 struct FcServer
 {
@@ -55,6 +71,11 @@ struct FcServer
 
     FcPace pace;
     FcSplitter splitter;
+
+    FcRace race;
+    FcReceived incoming;            // the file that arrives
+    uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
+    uint32_t received = 0;          // file data on this line
 
     bool IsAwaited() const { return state == FcServerState::CONNECTING || state == FcServerState::CONNECTED; }
     bool IsOpen() const { return state == FcServerState::CONNECTED || state == FcServerState::ANNOUNCED; }
@@ -85,9 +106,9 @@ public:
     // because of any other. One that is known, whatever the port, keeps its turn, but changes its group.
     void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
 
-    // The server of a group whose turn it is, of those below a level; null while the group must wait. Those that have announced
-    // themselves in this run come first.
-    FcServer* NextToTry(uint32_t group, uint32_t level, TimeMs now);
+    // The server of a group whose turn it is, of those below a level whose last race is so long ago; null while the group must wait.
+    // Those that have announced themselves in this run come first.
+    FcServer* NextToTry(uint32_t group, uint32_t level, uint32_t pauseMs, TimeMs now);
 
     // The quickest of the lowest level; null while it's worth waiting for others.
     FcServer* Best(TimeMs now) const;
@@ -101,7 +122,7 @@ public:
     auto end() const { return m_servers.end(); }
 
 private:
-    bool MayBeTried(const FcServer& server, TimeMs now) const;
+    bool MayBeTried(const FcServer& server, uint32_t pauseMs, TimeMs now) const;
     FcServer* BestAnnounced() const;
 
     std::vector<std::unique_ptr<FcServer>> m_servers;     // those of a group in the order of their turns

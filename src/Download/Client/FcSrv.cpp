@@ -46,8 +46,8 @@ constexpr uint32_t LOST_MS = 2500;         // because of a line
 constexpr uint32_t FALSE_MS = 5000;        // because of what a server sends, or doesn't
 constexpr uint32_t IN_VAIN_MS = 60000;     // because of a start that led nowhere
 
-// Packed, the program has 5 MB, and no other file has 3. Whoever sends a larger one is given no time for it.
-constexpr uint32_t LIKELY_PROGRAM_SIZE = 8 << 20, LIKELY_SIZE = 3 << 20;
+// Until another server has to be clearly quicker than the one in use, and the longest pause until it may try that again.
+constexpr uint32_t RACE_MS = 1500, MOST_PAUSE_MS = 60000;
 
 constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {1, 0, 0}};
 
@@ -65,8 +65,6 @@ struct State
     FcServers servers;
     FcServer* selected = nullptr;
     FcServer* latest = nullptr;     // that was selected
-    FcReceived incoming;            // the file that arrives
-    uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
     uint32_t received = 0;          // file data of this run
     FcWindow window = FcWindow::WIDE;
     bool isBusy = false;
@@ -85,6 +83,11 @@ State s_state;     // under g_fcLock
 bool IsLookingUp()
 {
     return std::ranges::find(s_state.isLookingUp, true) != s_state.isLookingUp.end();
+}
+
+bool MaySendFiles(const FcServer& server)
+{
+    return s_state.selected == &server || server.race.IsOn();
 }
 
 // --- Messages to a server ---
@@ -137,6 +140,21 @@ void FcSrvSendWindow(FcServer& server)
     AcknowledgeIfFull(server);
 }
 
+void SendRequest(FcServer& server, std::span<const FcWanted> files)
+{
+    server.pace.OpenRound(ExeTimeGetMs());
+
+    // What is pending is acknowledged in the same send.
+    std::vector<uint8_t> bytes;
+    ByteWriter out(bytes);
+    if (server.pace.Unacknowledged())
+        out.Write(Acknowledgement(server));
+    out.Write(FcHeader{server.pace.Sequence(), FcType::REQUEST,
+                       static_cast<uint16_t>(sizeof(FcHeader) + files.size_bytes())});
+    out.WriteList(files);
+    Send(server, bytes.data(), bytes.size());
+}
+
 // --- Which server ---
 
 template <typename Value>
@@ -146,11 +164,19 @@ void Keep(Value& kept, const Value& value)
         s_state.ticksToSave = TICKS_TO_SAVE;
 }
 
+void ForgetFiles(FcServer& server)
+{
+    server.race.End();
+    server.incoming = {};
+    server.incomingBytes = 0;
+}
+
 void ShutDown(FcServer& server)
 {
     if (!server.IsOpen())
         return;
     server.state = server.socket ? FcServerState::CLOSING : FcServerState::IDLE;
+    ForgetFiles(server);
     if (server.socket)
         SocketShutdown(server.socket, true);
 }
@@ -160,38 +186,88 @@ void FcSrvOnDisconnect(FcServer& server)
     if (s_state.selected != &server)
         return;
     s_state.selected = nullptr;
-    s_state.incoming = {};
-    s_state.incomingBytes = 0;
+    server.wait.Forgive();
     FcOnServer({});
 }
 
-bool IsBetter(const FcServer& server, const FcServer& other)
+// It may be needed again at any time.
+void Release(FcServer& server)
 {
-    return server.wait.Level() < other.wait.Level() || server.latency + WORTH_A_CHANGE_MS <= other.latency;
+    ShutDown(server);
+    server.lastTried = ExeTimeGetMs() - FcServers::REST_MS;
+}
+
+// Of the one in use: those below are better.
+uint32_t UsedLevel()
+{
+    const FcServer* const used = s_state.selected;
+    return !used ? ~0u : s_state.isBusy ? used->wait.LevelIfToBlame() : used->wait.Level();
+}
+
+bool IsBetter(const FcServer& server, const FcServer& used)
+{
+    const uint32_t level = server.wait.Level(), usedLevel = UsedLevel();
+    return level < usedLevel || (level == usedLevel && server.latency + WORTH_A_CHANGE_MS <= used.latency);
+}
+
+// The others may be needed again at any time.
+void Use(FcServer& chosen)
+{
+    for (const auto& other : s_state.servers)
+        if (other->state == FcServerState::ANNOUNCED && other.get() != &chosen)
+            Release(*other);
+    if (&chosen != s_state.selected)
+        FcSrvSelect(chosen);
+}
+
+// A change would lose the file that is on its way. So another server is asked for it, too, and is used if it brings it first.
+void Race(FcServer& server, FcServer& used)
+{
+    const FcWanted file = FcGetAwaited();
+    if (server.race.IsOn())
+    {
+        if (!server.race.isThere && file.version != server.race.file.version)
+            Release(server);
+        return;
+    }
+    // It would hang up when it's asked for a file of another version.
+    const bool isOther = server.table != used.table || server.program != used.program;
+    if (isOther && used.wait.IsStuck())     // there is hardly anything to lose
+    {
+        used.wait.Add(FALSE_MS);
+        return Use(server);
+    }
+    if (isOther || file.version == FILE_ID_NONE || !IsBetter(server, used))
+        return Release(server);
+    server.race = {file, ExeTimeGetMs(), used.received};
+    FcSrvSendWindow(server);
+    SendRequest(server, {&file, 1});
 }
 
 void FcSrvSelectServer()
 {
     if (s_state.isStopping)
         return;
+    if (s_state.selected && s_state.isBusy)
+    {
+        for (const auto& server : s_state.servers)
+            if (s_state.selected && s_state.selected != server.get() && server->state == FcServerState::ANNOUNCED)
+                Race(*server, *s_state.selected);
+        return;
+    }
+    for (const auto& server : s_state.servers)
+        if (server->race.IsOn() && !server->race.isThere)     // it still sends what it would be asked for again
+            Release(*server);
+
+    FcServer* const old = s_state.selected;
     const TimeMs now = ExeTimeGetMs();
     FcServer* const best = s_state.servers.Best(now);
-    FcServer* const old = s_state.selected;
     if (!best)     // those that have announced themselves wait, too
         return;
     FcServer* const chosen = !old || IsBetter(*best, *old) ? best : old;
     if (!old)
         s_state.servers.BlameMissing(*chosen, now);
-
-    // Those that haven't announced themselves yet may turn out to be better. The others may be needed again at any time.
-    for (const auto& other : s_state.servers)
-        if (other->state == FcServerState::ANNOUNCED && other.get() != chosen)
-        {
-            ShutDown(*other);
-            other->lastTried = now - FcServers::REST_MS;
-        }
-    if (chosen != old)
-        FcSrvSelect(*chosen);
+    Use(*chosen);     // those that haven't announced themselves yet may turn out to be better
 }
 
 // Gives a server up, and looks for another one.
@@ -233,35 +309,48 @@ constexpr bool IsFileSize(uint32_t size)
     return size >= 1 && size <= FC_MAX_FILE_SIZE;
 }
 
-bool OnFileHeader(FcServer&, const FcFileHeaderMsg& file)
+bool OnFileHeader(FcServer& server, const FcFileHeaderMsg& file)
 {
-    if (s_state.incomingBytes || !IsFileSize(file.size) || !IsFileSize(file.transferSize))
+    if (server.incomingBytes || !IsFileSize(file.size) || !IsFileSize(file.transferSize) ||
+        (s_state.selected != &server && FileId{file.version} != server.race.file.version))
         return false;
-    s_state.incoming = {FileId{file.version}, file.check, file.size, {}};
-    s_state.incoming.body.reserve(file.transferSize);
-    s_state.incomingBytes = file.transferSize;
+    server.incoming = {FileId{file.version}, file.check, file.size, {}};
+    server.incoming.body.reserve(file.transferSize);
+    server.incomingBytes = file.transferSize;
     return true;
+}
+
+bool OnFile(FcServer& server)
+{
+    server.incomingBytes = 0;
+    FcReceived file = std::exchange(server.incoming, {});
+    if (s_state.selected != &server)
+    {
+        server.race.isThere = FcOnRivalFile(std::move(file));
+        if (!server.race.isThere)
+            Release(server);
+        return true;
+    }
+    for (const auto& other : s_state.servers)
+        if (other->race.file.version == file.version && !other->race.isThere)
+            Release(*other);
+    return FcOnFileReceived(std::move(file));
 }
 
 bool OnFileData(FcServer& server, std::span<const uint8_t> data)
 {
-    std::vector<uint8_t>& body = s_state.incoming.body;
-    if (data.empty() || data.size() > s_state.incomingBytes - body.size())     // there may be no file at all
+    std::vector<uint8_t>& body = server.incoming.body;
+    if (data.empty() || data.size() > server.incomingBytes - body.size())     // there may be no file at all
         return false;
     body.insert(body.end(), data.begin(), data.end());
-    s_state.received += static_cast<uint32_t>(data.size());
-    server.pace.AddData(static_cast<uint32_t>(data.size()));
-
-    const bool isProgram = s_state.incoming.version == FileId{server.program};
-    if (s_state.incomingBytes <= (isProgram ? LIKELY_PROGRAM_SIZE : LIKELY_SIZE))
-        server.wait.AddData(static_cast<uint32_t>(data.size()));
-    const bool isWhole = body.size() == s_state.incomingBytes;
-    if (isWhole)
-    {
-        s_state.incomingBytes = 0;
-        if (!FcOnFileReceived(std::exchange(s_state.incoming, {})))
-            return false;
-    }
+    const auto size = static_cast<uint32_t>(data.size());
+    s_state.received += size;
+    server.received += size;
+    server.pace.AddData(size);
+    server.wait.AddData(size);
+    const bool isWhole = body.size() == server.incomingBytes;
+    if (isWhole && !OnFile(server))
+        return false;
     if (isWhole && !s_state.isBusy && server.pace.Unacknowledged())
     {
         const FcAcknowledgeMsg message = Acknowledgement(server);
@@ -322,7 +411,7 @@ bool FcSrvDispatch(FcServer& server, FcType type, std::span<const uint8_t> messa
 {
     const auto row = std::ranges::find(INCOMING, type, &Incoming::type);
     return row != std::end(INCOMING) && message.size() >= row->leastSize &&
-           (!row->isForSelected || s_state.selected == &server) && row->take(server, message);
+           (!row->isForSelected || MaySendFiles(server)) && row->take(server, message);
 }
 
 // --- Connections ---
@@ -351,6 +440,7 @@ bool OnConnected(FcServer& server, W9xSocketRec* socket)
     server.pace = {};
     server.splitter = {};
     server.cancels = 0;
+    server.received = 0;
     return !s_state.isStopping;
 }
 
@@ -361,10 +451,12 @@ bool OnClosed(FcServer& server)
     // A line that was lost while nothing was wanted has cost nothing, unless it was hardly there.
     const bool wasIdle =
         s_state.selected == &server && !s_state.isBusy && ExeTimeGetMs() - server.lastTried >= MOST_SILENT_MS;
-    if (server.state != FcServerState::CLOSING && !wasIdle)     // else it was given up here
+    // Without another server the network may be to blame.
+    if (server.state != FcServerState::CLOSING && s_state.selected && !wasIdle)     // else it was given up here
         server.wait.Add(LOST_MS);
     server.state = FcServerState::IDLE;
     server.splitter = {};     // with its buffer
+    ForgetFiles(server);
     FcSrvOnDisconnect(server);
     FcSrvConnectNext(server.group);
     FcSrvSelectServer();
@@ -423,8 +515,8 @@ void FcSrvConnectNext(uint32_t group)
 {
     if (s_state.isStopping)
         return;
-    const uint32_t level = s_state.selected ? s_state.selected->wait.Level() : ~0u;
-    if (FcServer* server = s_state.servers.NextToTry(group, level, ExeTimeGetMs()))
+    const uint32_t open = s_state.selected && s_state.isBusy ? s_state.selected->wait.Open() : 0;
+    if (FcServer* server = s_state.servers.NextToTry(group, UsedLevel(), std::min(open, MOST_PAUSE_MS), ExeTimeGetMs()))
         Connect(*server);
 }
 
@@ -533,6 +625,32 @@ void WatchAwaited(TimeMs now)
     }
 }
 
+// Whether a server brings the file less than twice as quickly as the one in use, each by the size that it tells of.
+bool IsSlow(const FcServer& server, const FcServer& used)
+{
+    const auto part = [&](const FcServer& one, uint32_t received)
+    {
+        const bool isComing = one.incomingBytes && one.incoming.version == server.race.file.version;
+        return isComing ? static_cast<double>(received) / one.incomingBytes : 0;
+    };
+    return part(server, server.received) <= 2 * part(used, used.received - server.race.usedReceived);
+}
+
+// Races take a part of the line, and memory.
+void WatchRaces(TimeMs now)
+{
+    size_t bytes = 0;
+    for (const auto& server : s_state.servers)
+    {
+        if (!server->race.IsOn() || server->race.isThere || !s_state.selected)
+            continue;
+        bytes += server->incoming.body.size();
+        const bool isSlow = now - server->race.since >= RACE_MS && IsSlow(*server, *s_state.selected);
+        if (isSlow || bytes > FC_MAX_FILE_SIZE)
+            Release(*server);
+    }
+}
+
 void LookForServers()
 {
     for (uint32_t group = 0; group < FcServers::GROUPS; ++group)
@@ -549,7 +667,8 @@ int32_t FcSrvTimerProc(uintptr_t)
         if (s_state.ticksToSave && !--s_state.ticksToSave)
             toSave = s_state.kept;
         WatchAwaited(now);
-        const bool wantsOther = !s_state.selected || (s_state.isBusy && s_state.selected->wait.Level());
+        WatchRaces(now);
+        const bool wantsOther = !s_state.selected || (s_state.isBusy && UsedLevel());
         if (wantsOther && now - s_state.lastRound >= LOOKUP_ROUND_MS)
             FcSrvLookupRound();
         if (s_state.selected)
@@ -568,8 +687,8 @@ void FcSrvSelect(FcServer& server)
     if (s_state.selected)
         FcSrvOnDisconnect(*s_state.selected);
     s_state.selected = s_state.latest = &server;
+    server.race.End();
     server.lastReceived = server.lastActive = ExeTimeGetMs();
-    server.wait.Begin();
     Keep(s_state.kept.port, ExeAddrGetPort(server.address));
 
     char16_t address[32];
@@ -607,7 +726,7 @@ bool FcSrvOnData(FcServer& server, std::span<const uint8_t>& bytes)
         case FcSplitter::Result::HEADER:
             if (!server.pace.TakeSequence(server.splitter.Header().sequence, s_state.window, now))
                 return false;
-            if (s_state.selected == &server)
+            if (MaySendFiles(server))
                 FcSrvSendWindow(server);
             break;
         case FcSplitter::Result::MESSAGE:
@@ -690,18 +809,7 @@ bool FcSrvSendRequest(std::span<const FcWanted> files)
     const std::lock_guard guard(g_fcLock);
     if (!s_state.selected || !ED_CHECK(!files.empty() && files.size() <= FC_MAX_WANTED))
         return false;
-    FcServer& server = *s_state.selected;
-    server.pace.OpenRound(ExeTimeGetMs());
-
-    // What is pending is acknowledged in the same send.
-    std::vector<uint8_t> bytes;
-    ByteWriter out(bytes);
-    if (server.pace.Unacknowledged())
-        out.Write(Acknowledgement(server));
-    out.Write(FcHeader{server.pace.Sequence(), FcType::REQUEST,
-                       static_cast<uint16_t>(sizeof(FcHeader) + files.size_bytes())});
-    out.WriteList(files);
-    Send(server, bytes.data(), bytes.size());
+    SendRequest(*s_state.selected, files);
     return true;
 }
 
@@ -721,7 +829,6 @@ void FcSrvSetBusy(bool isBusy)
     s_state.isBusy = isBusy;
     if (!isBusy || !s_state.selected)
         return;
-    s_state.selected->wait.Begin();
     s_state.selected->lastReceived = s_state.selected->lastActive = ExeTimeGetMs();
 }
 
@@ -730,9 +837,27 @@ void FcSrvOnFileJudged(bool isGenuine)
     const std::lock_guard guard(g_fcLock);
     FcServer* const server = s_state.selected;
     if (server && isGenuine)
-        server->wait.OnGenuineFile(s_state.window == FcWindow::NARROW ? server->latency / PLAYING : 0);
+        server->wait.OnGenuineFile();
     else if (server)
-        server->wait.Add(0);
+    {
+        server->wait.AddUseless();
+        if (server->wait.Level())     // what it owes may be of no use, too
+            Drop(*server);
+    }
+}
+
+void FcSrvOnRivalJudged(FileId version, bool isGenuine)
+{
+    const std::lock_guard guard(g_fcLock);
+    const auto rival = std::ranges::find_if(s_state.servers, [=](const auto& server)
+                                            { return server->race.isThere && server->race.file.version == version; });
+    if (rival == s_state.servers.end())     // it has hung up
+        return;
+    if (!isGenuine)
+        return Drop(**rival);
+    if (s_state.selected)
+        s_state.selected->wait.Add(FALSE_MS);
+    Use(**rival);
 }
 
 void FcSrvDropServer()
@@ -757,7 +882,7 @@ void FcStopWaiting()
 {
     const std::lock_guard guard(g_fcLock);
     if (s_state.isBusy && s_state.selected)
-        s_state.selected->wait.Add(0);
+        s_state.selected->wait.AddUseless();
 }
 
 void FcSrvSetWindow(uint32_t set)
@@ -768,7 +893,6 @@ void FcSrvSetWindow(uint32_t set)
     s_state.window = static_cast<FcWindow>(set);
     if (!s_state.selected)
         return;
-    s_state.selected->wait.Begin();     // time counts differently from now on
     FcSrvSendWindow(*s_state.selected);
 }
 
@@ -781,5 +905,8 @@ uint16_t FcSrvGetPort()
 FcTransfer FcSrvGetTransfer()
 {
     const std::lock_guard guard(g_fcLock);
-    return {static_cast<uint32_t>(s_state.incoming.body.size()), s_state.incomingBytes, s_state.received};
+    if (!s_state.selected)
+        return {.bytes = s_state.received};
+    const FcServer& server = *s_state.selected;
+    return {static_cast<uint32_t>(server.incoming.body.size()), server.incomingBytes, s_state.received};
 }
