@@ -20,6 +20,21 @@ if(WIN32)
     add_link_options(-static)
     # It is given away, and nobody needs to know the folder, and so the user, that it was built by.
     add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+    # Windows looks for libraries beside the program first, where others may have put theirs, but for those of its own that it always
+    # has open. The rest is loaded when it is first called: by then, src/Windows/Library.cpp has told where to look.
+    set(late ${CMAKE_BINARY_DIR}/late)
+    file(MAKE_DIRECTORY ${late})
+    foreach(library IN ITEMS dbghelp iphlpapi version wininet winmm)
+        if(NOT EXISTS ${late}/lib${library}.a)
+            execute_process(
+                COMMAND sh -ec "{ echo EXPORTS; $0 $($1 -print-file-name=lib$3.a) | sed -n 's/.* T //p'; } >$3.def
+                                $2 -D $3.dll -d $3.def -y $3.a
+                                mv $3.a lib$3.a"
+                        ${CMAKE_NM} ${CMAKE_CXX_COMPILER} ${CMAKE_DLLTOOL} ${library}
+                WORKING_DIRECTORY ${late} ERROR_QUIET COMMAND_ERROR_IS_FATAL ANY)
+        endif()
+    endforeach()
+    add_link_options(-L${late})
 endif()
 include_directories(${CMAKE_SOURCE_DIR}/src)
 
