@@ -139,19 +139,20 @@ TEST_F(Diag, ProgramsWriteWholeLines)
     CloseHandle(cancel);
 }
 
-// Systems that have one write it into a file, in letters of two bytes or of one.
+// Systems that have one write it into a file, in letters of two bytes or of one. What only bears its name isn't run.
 TEST_F(Diag, TakesTheSystemsOwnReportOfDisplayAndSound)
 {
     Use("");
+    WriteProgram("dxdiag", "exit 1");
     m_root.Write("Windows/system32/dxdiag.exe");
     setenv("SystemRoot", "C:\\Windows", 1);
     setenv("PATH", ((m_root / "").string() + ":" + std::getenv("PATH")).c_str(), 1);
     const std::string root = (m_root / "").string();
     for (const auto& [encoding, says] : {std::pair{"UTF-16", "a card"}, std::pair{"ASCII", "another card"}})
     {
-        WriteProgram("dxdiag", "[ \"$1 $2\" = '/whql:off /t' ] || exit 1\nfile=" + root +
-                                   "$(printf %s \"${3#C:}\" | tr '\\\\' /)\necho 'Card name: " + says +
-                                   "' | iconv -t " + encoding + " >$file");
+        WriteProgram("Windows/system32/dxdiag.exe", "[ \"$1 $2\" = '/whql:off /t' ] || exit 1\nfile=" + root +
+                                                        "$(printf %s \"${3#C:}\" | tr '\\\\' /)\necho 'Card name: " +
+                                                        says + "' | iconv -t " + encoding + " >$file");
         DiagRunDialog(u"C:\\log.txt");
         EXPECT_NE(m_root.Read("log.txt").find("\nCard name: " + std::string(says) + "\r\n"), std::string::npos)
             << m_root.Read("log.txt");

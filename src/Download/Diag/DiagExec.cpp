@@ -1,6 +1,8 @@
+#include "Base/rtl/Path.h"
 #include "Base/rtl/Str.h"
 #include "Download/Diag/DiagTests.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Os/OsPath.h"
 #include "Win/File.h"
 #include "Win/Kernel.h"
 #include "Win/Lock.h"
@@ -51,6 +53,16 @@ struct Pipe
 
 // Another program that starts while the ends of this one are there would inherit them, too.
 constinit WinLock s_starting;
+
+// The program that a command line names, where it is one of the system's; else empty. By its name alone, one would be found that
+// somebody has put beside the client.
+std::u16string FindOfSystem(std::u16string_view commandLine)
+{
+    const std::u16string name(commandLine.substr(0, commandLine.find(u' ')));
+    char16_t path[PATH_SIZE] = u"";
+    ExpandEnvironmentStringsW((u"%SystemRoot%\\system32\\" + name + u".exe").c_str(), path, PATH_SIZE);
+    return PathIsFile(path) ? path : u"";
+}
 
 // What the program writes to both of its outputs meets in one log.
 struct Output
@@ -120,9 +132,10 @@ void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel)
                             .hStdOutput = output.write,
                             .hStdError = errors.write};
     std::u16string line = commandLine;
+    const std::u16string program = FindOfSystem(line);
     PROCESS_INFORMATION started = {};
-    if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, TRUE, NORMAL_PRIORITY_CLASS, nullptr, nullptr, &startup,
-                        &started))
+    if (!CreateProcessW(program.empty() ? nullptr : program.c_str(), line.data(), nullptr, nullptr, TRUE,
+                        NORMAL_PRIORITY_CLASS, nullptr, nullptr, &startup, &started))
         return DiagLogFailure(log, "Exec", GetLastError());
     System process, thread;
     *process.Out() = started.hProcess;
