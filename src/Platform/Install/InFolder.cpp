@@ -70,19 +70,27 @@ void InGetDefaultFolder(uint32_t size, char16_t* path)
         PathGetExeFolder(path, size);
 }
 
-// The file goes at once.
+// The file goes at once. Where others write as well, they may have taken some names.
 uint32_t InTryToWrite(const char16_t* folder)
 {
-    constexpr char16_t NAME[] = u"_temp$.dat";     // longer than those of the game
-    char16_t path[PATH_SIZE];
-    PathJoin(path, folder, NAME, PATH_SIZE);
-    if (StrCompareW(PathGetFileName(path), NAME) != 0)     // it was cut
-        return ERROR_FILENAME_EXCED_RANGE;
-    const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
-    if (file == INVALID_HANDLE_VALUE)
-        return GetLastError();
-    CloseHandle(file);
-    return 0;
+    for (uint32_t number = 0;; ++number)
+    {
+        char16_t name[24], path[PATH_SIZE];
+        StrPrintfW(name, std::size(name), u"_temp%u$.dat", number);     // longer than those of the game
+        PathJoin(path, folder, name, PATH_SIZE);
+        if (StrCompareW(PathGetFileName(path), name) != 0)     // it was cut
+            return ERROR_FILENAME_EXCED_RANGE;
+        const HANDLE file =
+            CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
+        const DWORD error = GetLastError();
+        if (file != INVALID_HANDLE_VALUE)
+        {
+            CloseHandle(file);
+            return 0;
+        }
+        if (GetFileAttributesW(path) == INVALID_FILE_ATTRIBUTES)
+            return error;
+    }
 }
 
 bool InCheckFolder(HWND owner, uint32_t size, char16_t* path)

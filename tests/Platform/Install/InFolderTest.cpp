@@ -48,6 +48,7 @@ static void CheckFolders()
     UseTexts();
     root.Write("file", "");
     root.Write("Games/Other/game.txt", "");
+    root.Write("Shared/_temp0$.dat/of another user", "");
     const bool hasRoom = OsGetDiskFreeBytes(u"C:\\") >= 3'600'000'000;
 
     testing::internal::CaptureStderr();
@@ -58,6 +59,7 @@ static void CheckFolders()
     EXPECT_EQ(room.find("Required: 3600 MB") != room.npos, !hasRoom) << room;
     EXPECT_EQ(full, hasRoom ? "C:\\Games\\New\\Kyrovan" : "C:\\Games\\.\\New\\Kyrovan");
     EXPECT_FALSE(std::filesystem::exists(root / "Games/New"));
+    EXPECT_EQ(InTryToWrite(u"C:\\Shared"), 0u);
 
     const std::u16string tooLong = u"C:\\" + std::u16string(250, 'a');
     const struct
