@@ -2,6 +2,7 @@
 #include "Ui/BareControls/CtlMarkupNoRuler.h"
 
 #include "Client/Chat/CtChat.h"
+#include "Client/Friend/Friend.h"
 #include "Events/ChatEvents.h"
 #include "Events/GuildEvents.h"
 #include "Events/WindowEvents.h"
@@ -401,6 +402,27 @@ TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOn
     m_user.Type(u"Tall Mira, hi");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,hi");
+}
+
+// A friend who has gone isn't offered, but somebody with a longer name.
+TEST_F(GmChatWindowTest, TabTakesTheOfferedNameUnlessThePlayerKnowsTheTypedOne)
+{
+    const std::u16string longer(CodedText(TEXT_STRING, Lit1(u"Tall Miranda")));
+    const char16_t* const offered[] = {longer.c_str()};
+    FrSendMessage(Name(), CtlEditWordsMsg{offered});
+    FriendListAdd(u"Tall Mira", u"Tall Mira", FriendKind::MET);
+    for (const auto& [typed, said] :
+         {std::pair(u"tall mira", u"\"Tall Mira,hi"), std::pair(u"tall mir", u"\"Tall Miranda,hi")})
+        for (const uint32_t key : {KEY_TAB, KEY_ENTER})
+        {
+            FrSendMessage(m_opened, GmChatWhisperMsg{});
+            m_user.Type(typed);
+            m_user.Key(key);
+            m_user.Type(u"hi");
+            m_user.Key(KEY_ENTER);
+            EXPECT_EQ(TakeSaid(), said);
+        }
+    FriendListReset();
 }
 
 TEST_F(GmChatWindowTest, WhoClicksAnOfferedNameGoesOnWithTheMessage)

@@ -3,6 +3,7 @@
 #include "AgentView/AvApi.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/Cinematic/CiCli.h"
+#include "Client/Friend/Friend.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ChatEvents.h"
@@ -210,6 +211,7 @@ public:
 private:
     bool IsWriting() const { return FrHasKeyFocus(Child(MESSAGE)) || FrHasKeyFocus(Child(NAME)); }
     std::u16string GetText(uint32_t child) const { return std::u16string(CtlEditGetText(Child(child))); }
+    std::u16string GetTypedName() const;
     void SetText(uint32_t child, const std::u16string& text) const
     {
         CtlEditSetText(Child(child), text.c_str());
@@ -473,6 +475,14 @@ void Chat::ChooseBySign(GmChatEditCharacter& in)
         OpenTab(*tab);
 }
 
+// Without the end that the box offers, which is selected.
+std::u16string Chat::GetTypedName() const
+{
+    const CtlEditGetTextMsg name = FrSendMessage(Child(NAME), CtlEditGetTextMsg{});
+    const bool hasOffer = name.text != name.selected && name.text.ends_with(name.selected);
+    return std::u16string(name.text.substr(0, name.text.size() - (hasOffer ? name.selected.size() : 0)));
+}
+
 // A comma ends the name of who hears a whisper, as far as it was typed: "Mira," isn't for Miranda, whom the box offers.
 void Chat::TypeName(GmChatEditCharacter& in)
 {
@@ -480,9 +490,7 @@ void Chat::TypeName(GmChatEditCharacter& in)
     if (in.character != u',' || GetText(NAME).empty())
         return;
     in.isTaken = true;
-    const CtlEditGetTextMsg name = FrSendMessage(Child(NAME), CtlEditGetTextMsg{});
-    if (name.text != name.selected && name.text.ends_with(name.selected))
-        SetText(NAME, std::u16string(name.text.substr(0, name.text.size() - name.selected.size())));
+    SetText(NAME, GetTypedName());
     EndName();
 }
 // Blanks before a message say nothing, and would hide the sign behind them.
@@ -529,6 +537,9 @@ void Chat::NameKey(GmChatEditKey& in)
             return EndInput();
         [[fallthrough]];
     case KEY_TAB:
+        // These take the offered end, unless the player knows somebody who is called as typed, and has gone.
+        if (const std::u16string typed = GetTypedName(); FriendListFind(typed.c_str()))
+            SetText(NAME, typed);
         return EndName();
     default:
         in.isTaken = false;
