@@ -425,6 +425,40 @@ TEST_F(GmChatWindowTest, TabTakesTheOfferedNameUnlessThePlayerKnowsTheTypedOne)
     FriendListReset();
 }
 
+// As what is pasted does, or what is left when its start is deleted.
+TEST_F(GmChatWindowTest, NobodyReadsAPrivateLineWhomTheWindowDoesntShow)
+{
+    constexpr struct
+    {
+        const char16_t *line, *said;
+        GmChatTab tab = GmChatTab::WHISPER;
+    } CASES[] = {
+        {u"#1 reason to come", u"#1 reason to come"},
+        {u"!#! listen", u"! #! listen"},
+        {u"\"Old Friend, wait\" she said", u"\"Old Friend, wait\" she said"},
+        {u"$5 each", u"$5 each", GmChatTab::TEAM},
+    };
+    for (const auto& one : CASES)
+    {
+        FrSendMessage(m_opened, GmChatWhisperMsg{u"Tall Mira"});
+        Click(FrGetChild(At(u"Tabs"), ~uint32_t(one.tab)));
+        GamePost(ChatTextWanted{one.line});
+        m_user.Key(KEY_ENTER);
+        EXPECT_EQ(TakeSaid(), u"");
+        EXPECT_EQ(FrGetKeyFocus(), Message());
+        m_user.Key(KEY_ENTER);
+        EXPECT_EQ(TakeSaid(), one.said);
+    }
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{u"Tall Mira"});
+    GamePost(ChatTextWanted{u"!!! listen"});
+    m_user.Key(KEY_ENTER);
+    Click(FrGetChild(At(u"Tabs"), ~uint32_t(GmChatTab::WHISPER)));
+    for (int i = 0; i < 2; ++i)
+        m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Tall Mira, !! listen");
+}
+
 TEST_F(GmChatWindowTest, WhoClicksAnOfferedNameGoesOnWithTheMessage)
 {
     const std::u16string friendly(CodedText(TEXT_STRING, Lit1(u"Old Friend")));

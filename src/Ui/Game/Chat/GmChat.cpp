@@ -243,6 +243,7 @@ private:
     void Whisper(const char16_t* name);
     void Recall(const char16_t* line);
     void Enter();
+    bool ShowOtherReaders(const std::u16string& message);
     bool Obey(const std::u16string& message) const;
     // Whoever writes sees the chat, though he has hidden it.
     static void Reveal(bool isWriting)
@@ -562,6 +563,8 @@ void Chat::Enter()
         return;
     if (!line.empty() && m_tab == WHISPER && name.empty() && !GmChatLineNamesChannel(message))
         return (void)FrSetKeyFocus(Child(NAME));
+    if (!line.empty() && ShowOtherReaders(message))
+        return;
     Write({});
     if (!line.empty())
     {
@@ -582,6 +585,25 @@ void Chat::Enter()
     }
     CtHistoryRewind();
     EndInput();
+}
+
+// A sign that is typed has chosen its tab by now. One that was pasted, or comes first since what stood before it has gone,
+// would lead what is for a few to others, while the window still shows those few: the player sees first who would read it.
+bool Chat::ShowOtherReaders(const std::u16string& message)
+{
+    const std::optional<GmChatTab> tab = GmChatTabFind(message.front());
+    if (m_tab == ALL || m_tab == TRADE || !tab || !CanUse(*tab))
+        return false;
+    size_t end = 0;     // of what says who reads it
+    if (*tab == WHISPER && (end = message.find(u',')) != message.npos)
+        Whisper(message.substr(1, end - 1).c_str());
+    else if (*tab != WHISPER && *tab != m_tab)
+        SetState(m_mode, *tab);
+    else
+        return false;
+    const std::u16string rest = message.substr(end + 1);
+    Write(GmChatLineNamesChannel(rest) ? u' ' + rest : rest);     // it stays on the tab that the player chooses now
+    return true;
 }
 
 // False for what the server is to hear.
