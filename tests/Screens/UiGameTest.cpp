@@ -523,6 +523,24 @@ TEST_F(UiGameTest, AMapThatAServerChangesInPlayShowsTheLoadingScreen)
     EXPECT_TRUE(Has(VIEW));
 }
 
+// As a realm that has started anew does with whoever was in a match. The client goes on asking for that one.
+TEST_F(UiGameTest, TheLoadingScreenNamesTheMapToWhichTheServerLeads)
+{
+    const auto read = [&]
+    {
+        Settle();
+        return Read(FrGetChild(m_opened, LOADING));
+    };
+    const MsCliMapJoin valley = {.map = MapId{1}, .mapFile = FileId{410004}};
+    const GameConnecting back = {.map = MapId{12}};
+    GamePost(back);
+    EXPECT_NE(read().find("The Sparring Yard"), std::string::npos);
+    GamePost(MapWanted{&valley, false});
+    EXPECT_NE(read().find("Hearthwick"), std::string::npos);
+    GamePost(back);
+    EXPECT_NE(read().find("Hearthwick"), std::string::npos);
+}
+
 // A server may report it without end.
 TEST_F(UiGameTest, AWorldThatIsReportedAgainKeepsItsView)
 {

@@ -677,7 +677,9 @@ void UiGame::SetOut(const GameConnecting& in)
         return;
     m_leaving = Leaving::NO;
     m_detours += in.isNewTransfer;
-    ShowLoading({in.map, in.isSameMap, in.isNewTransfer});
+    // Whoever comes back asks for the same map as before, though the server may have led elsewhere.
+    const bool wasLed = !in.isNewTransfer && m_loaded != MISSION_NONE;
+    ShowLoading({wasLed ? m_loaded : in.map, in.isSameMap, in.isNewTransfer});
     Wait(TRAVEL_WAIT);     // a server that is gone keeps silent for a minute
 }
 
@@ -700,7 +702,9 @@ void UiGame::Load(MapWanted& in)
         ShowLoading({in.join->map});
         ++m_detours;
     }
-    if (m_detours <= MOST_DETOURS)     // else Tick leaves the server
+    else if (Alive(LOADING) != FrameId{} && m_loaded != in.join->map)
+        ShowLoading({in.join->map});     // the server leads elsewhere than the client has asked
+    if (m_detours <= MOST_DETOURS)       // else Tick leaves the server
         FrMsgUnsubscribe<FrTickMsg>(*this);
     DnSetMode(DnMode::MAP);
     FrDestroy(Child(VIEW));
