@@ -364,6 +364,14 @@ TEST_F(GmChatWindowTest, ACommaEndsTheNameOfWhoHearsAWhisper)
     m_user.Type(u"Tall Mira, wait, please");
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,wait, please");
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{});
+    constexpr uint32_t KOREAN = 1042;
+    FrSendMessage(Name(), FrImeStateMsg{KOREAN, 2});
+    FrSendMessage(Name(), FrCompositionMsg{3, 2, true, false, u"강감찬", {}});     // its last letter still is
+    m_user.Type(u",wait");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"강감찬,wait");
 }
 
 // The last one must not read it, whether the other one is there, has just gone or was never heard of.

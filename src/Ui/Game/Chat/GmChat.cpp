@@ -476,11 +476,11 @@ void Chat::ChooseBySign(GmChatEditCharacter& in)
         OpenTab(*tab);
 }
 
-// Without the end that the box offers, which is selected.
+// Without the end that the box offers, which is selected, as is what an input method still composes.
 std::u16string Chat::GetTypedName() const
 {
     const CtlEditGetTextMsg name = FrSendMessage(Child(NAME), CtlEditGetTextMsg{});
-    const bool hasOffer = name.text != name.selected && name.text.ends_with(name.selected);
+    const bool hasOffer = !name.isComposing && name.text != name.selected && name.text.ends_with(name.selected);
     return std::u16string(name.text.substr(0, name.text.size() - (hasOffer ? name.selected.size() : 0)));
 }
 
