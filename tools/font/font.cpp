@@ -124,6 +124,7 @@ public:
         return false;
     }
 
+    // Without a width for characters that no font has.
     GlyphBitmap Draw(uint32_t code)
     {
         // Marks that are larger than letters are drawn smaller.
@@ -132,7 +133,7 @@ public:
         while (slot && !Fits(slot) && --size > 0)
             slot = Load(code, size);
         if (!slot)
-            return {};
+            return {.width = 0};
 
         const FT_Bitmap& image = slot->bitmap;
         const int advance = Advance(slot), left = std::min(0, slot->bitmap_left);
@@ -298,6 +299,21 @@ std::vector<GlyphBitmap> DrawRange(Font& font, const Range& range, const std::se
     return glyphs;
 }
 
+// An empty box stands for characters that no font has. Players could fill a line with what nobody sees: what they write behind it
+// would look like a notice of the game.
+GlyphBitmap DrawBox(Font& font)
+{
+    GlyphBitmap box = font.Draw(u'0');     // as large as that
+    for (uint32_t y = 0; y < box.height; ++y)
+        for (uint32_t x = 0; x < box.width; ++x)
+        {
+            const bool isInside = x > 0 && x + 1 < box.width;     // of the room around it
+            const bool isEdge = y == 0 || y + 1 == box.height || x == 1 || x + 2 == box.width;
+            box.levels[y * box.width + x] = isInside && isEdge ? ARCHIVE_LEVEL : 0;
+        }
+    return box;
+}
+
 std::set<uint32_t> ReadNumbers(const char* path)
 {
     std::ifstream file(path);
@@ -326,11 +342,15 @@ void SaveArchiveFont(const char* fonts, uint32_t height, const std::string& fold
                      const std::set<uint32_t>& ideographs)
 {
     Font font(fonts, {MOST_WIDTH, height}, ARCHIVE_LEVEL, ARCHIVE_LETTERS);
+    const GlyphBitmap box = DrawBox(font);
     for (uint32_t i = 0; i < std::size(ARCHIVE_RANGES); ++i)
         if (font.HasSomeOf(ARCHIVE_RANGES[i]))
         {
             std::vector<GlyphBitmap> glyphs = DrawRange(font, ARCHIVE_RANGES[i], ideographs);
             Strengthen(glyphs);
+            for (GlyphBitmap& glyph : glyphs)
+                if (!glyph.width)
+                    glyph = box;
             const std::vector<uint8_t> bytes = Write(glyphs);
             Save(folder + "/" + std::to_string(firstFile + i), bytes.data(), bytes.size());
         }
