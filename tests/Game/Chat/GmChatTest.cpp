@@ -412,20 +412,27 @@ TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOn
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,hi");
 }
 
-// A friend who has gone isn't offered, but somebody with a longer name.
-TEST_F(GmChatWindowTest, TabTakesTheOfferedNameUnlessThePlayerKnowsTheTypedOne)
+// Friends and members who have gone aren't offered, but somebody with a longer name.
+TEST_F(GmChatWindowTest, TheOfferedNameIsTakenUnlessThePlayerKnowsTheTypedOne)
 {
-    const std::u16string longer(CodedText(TEXT_STRING, Lit1(u"Tall Miranda")));
-    const char16_t* const offered[] = {longer.c_str()};
+    const std::u16string longer(CodedText(TEXT_STRING, Lit1(u"Tall Miranda"))),
+        other(CodedText(TEXT_STRING, Lit1(u"Old Joanna")));
+    const char16_t* const offered[] = {longer.c_str(), other.c_str()};
+    constexpr uint32_t CLICK = 0;     // in place of a key
     FrSendMessage(Name(), CtlEditWordsMsg{offered});
     FriendListAdd(u"Tall Mira", u"Tall Mira", FriendKind::MET);
+    m_server.Say(In::GuildMemberAdd{.name = u"Old Joan"});
     for (const auto& [typed, said] :
-         {std::pair(u"tall mira", u"\"Tall Mira,hi"), std::pair(u"tall mir", u"\"Tall Miranda,hi")})
-        for (const uint32_t key : {KEY_TAB, KEY_ENTER})
+         {std::pair(u"tall mira", u"\"Tall Mira,hi"), std::pair(u"tall mir", u"\"Tall Miranda,hi"),
+          std::pair(u"tall miran", u"\"Tall Miranda,hi"), std::pair(u"old joan", u"\"Old Joan,hi")})
+        for (const uint32_t key : {uint32_t{KEY_TAB}, uint32_t{KEY_ENTER}, CLICK})
         {
             FrSendMessage(m_opened, GmChatWhisperMsg{});
             m_user.Type(typed);
-            m_user.Key(key);
+            if (key != CLICK)
+                m_user.Key(key);
+            else
+                m_user.Click(Message());
             m_user.Type(u"hi");
             m_user.Key(KEY_ENTER);
             EXPECT_EQ(TakeSaid(), said);

@@ -83,6 +83,20 @@ enum : uint32_t     // timers
 };
 constinit const FrClass NO_PAGE{};     // tabs alone
 
+// As somebody met, a friend or a member of the guild.
+bool IsKnown(const std::u16string& name)
+{
+    uint32_t cursor = 0;
+    while (const FriendEntry* entry = FriendListEnum(cursor))
+        if (name == entry->name || name == entry->character)
+            return true;
+    cursor = 0;
+    while (const GuCliMember* member = GuCliMemberNext(cursor))
+        if (name == member->name || name == member->displayName)
+            return true;
+    return false;
+}
+
 // While the chat isn't open, the world is seen and clicked through it.
 class Glass : public CtlInstance
 {
@@ -176,8 +190,11 @@ public:
     void ChooseBySign(GmChatEditCharacter& in);
     void TypeName(GmChatEditCharacter& in);
     void TypeMessage(GmChatEditCharacter& in);
+    // The box offers nothing behind the name of somebody whom the player knows, who may have gone.
     void ChangeName()
     {
+        if (const std::u16string typed = GetTypedName(); typed != GetText(NAME) && IsKnown(typed))
+            SetText(NAME, typed);
         UpdateLimit(m_tab);
         Check(m_tab);
     }
@@ -538,9 +555,6 @@ void Chat::NameKey(GmChatEditKey& in)
             return EndInput();
         [[fallthrough]];
     case KEY_TAB:
-        // These take the offered end, unless the player knows somebody who is called as typed, and has gone.
-        if (const std::u16string typed = GetTypedName(); FriendListFind(typed.c_str()))
-            SetText(NAME, typed);
         return EndName();
     default:
         in.isTaken = false;
