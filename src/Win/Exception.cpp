@@ -11,6 +11,21 @@
 #include <ucontext.h>
 #include <unistd.h>
 
+// Libraries find this before the system's own. Their threads block all signals, as the graphics driver's do. But one that blocks
+// SIGBUS ends the whole program where OnException would help it.
+extern "C" [[gnu::visibility("default")]] int pthread_sigmask(int how, const sigset_t* signals,
+                                                              sigset_t* before) noexcept
+{
+    sigset_t others;
+    if (signals && how != SIG_UNBLOCK)
+    {
+        others = *signals;
+        sigdelset(&others, SIGBUS);
+        signals = &others;
+    }
+    return sigprocmask(how, signals, before) == 0 ? 0 : errno;
+}
+
 namespace
 {
 constexpr size_t SIGNAL_STACK_SIZE = 256 * 1024;     // reports are written on it
@@ -56,9 +71,29 @@ DWORD ExceptionCode(const siginfo_t& info, const CONTEXT& context)
     }
 }
 
+// Libraries share files with other programs, as the graphics driver does its cache of shaders, and count on room for all of
+// them. Where a full disk has none, or somebody has cut the file off, they go on with a page that only this program has.
+bool ReplaceLostPage(const siginfo_t& info)
+{
+    if (info.si_signo != SIGBUS || info.si_code != BUS_ADRERR)
+        return false;
+    const auto size = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+    void* const page = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(info.si_addr) & ~(size - 1));
+    void* const other = mremap(page, 0, size, MREMAP_MAYMOVE);     // a second view, which only shared files can have
+    if (other == MAP_FAILED)
+        return false;
+    munmap(other, size);
+    return mmap(page, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
+}
+
 void OnException(int signal, siginfo_t* info, void* signalContext)
 {
     const int savedErrno = errno;
+    if (ReplaceLostPage(*info))
+    {
+        errno = savedErrno;
+        return;
+    }
     CONTEXT context;
     ContextFromSignal(context, signalContext);
     if (signal == SIGTRAP)

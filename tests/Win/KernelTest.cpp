@@ -23,6 +23,7 @@
 #include <linux/capability.h>
 #include <pthread.h>
 #include <string>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -412,6 +413,36 @@ TEST(Exceptions, GoToTheGuardOrTheFilter)
             return 0;
         });
     EXPECT_EQ(unguarded.Wait(), 1);
+}
+
+// A full disk has no room for what a library writes there, as for the graphics driver's shaders.
+TEST(Exceptions, DontComeOfSharedFilesThatAreTooShort)
+{
+    const TestRoot root;
+    const int file = open((root / "file").c_str(), O_RDWR | O_CREAT, 0600);
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_BLOCK, &all, &before);     // as in that driver's threads
+    const auto failure = [file](int kind)
+    {
+        constexpr size_t SIZE = 3 << 12;
+        void* const pages = mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, kind, file, 0);
+        const auto use = [](void* start)
+        {
+            volatile char& byte = static_cast<char*>(start)[SIZE / 2];
+            EXPECT_EQ(byte, 0);
+            byte = 5;
+            EXPECT_EQ(byte, 5);
+        };
+        const DWORD code =
+            CallGuarded(use, pages, [](EXCEPTION_POINTERS*) -> LONG { return EXCEPTION_EXECUTE_HANDLER; });
+        munmap(pages, SIZE);
+        return code;
+    };
+    EXPECT_EQ(failure(MAP_SHARED), 0u);
+    EXPECT_EQ(failure(MAP_PRIVATE), EXCEPTION_ACCESS_VIOLATION) << "a damaged program or library";
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    close(file);
 }
 
 TEST(Memory, OfPagesCanBeReservedAndReadWithCare)
