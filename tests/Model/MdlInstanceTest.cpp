@@ -95,7 +95,10 @@ TEST_F(MdlInstanceTest, HasEverythingThatItsFileDescribes)
 // The eye comes close to whoever it follows, and then one would see a head through its hair.
 TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
 {
-    const Owned<HModel> model = CreatePerson(), behind = CreatePerson();
+    GeometryFile inDepth;
+    ++inDepth.header.geosetCount;
+    Append(inDepth.geosets, GeometryFile::Triangle(0, 40));
+    const Owned<HModel> model = Create(Save("two.mdl", PersonSkeleton(), inDepth)), behind = CreatePerson();
     ModelSetPosition(behind.get(), {0, 100, 0}, {0, 1, 0});
     GrTransLoadIdentity(GR_TRANS_PROJECTION);
     GrTransLoadIdentity(GR_TRANS_VIEW);
@@ -121,17 +124,19 @@ TEST_F(MdlInstanceTest, FadedOnesHideWhatLiesWithin)
         return models;
     };
     const std::vector<uint32_t> whole = draw(255), none = draw(0), faded = draw(100);
-    ASSERT_EQ(whole.size(), 2u);
+    ASSERT_EQ(whole.size(), 3u);
     ASSERT_EQ(none.size(), 1u);
-    ASSERT_EQ(faded.size(), 3u);
+    ASSERT_EQ(faded.size(), 5u);
     EXPECT_EQ(faded[0], none[0]) << "what stands behind can be seen";
     EXPECT_FALSE(std::ranges::count(whole, faded[1])) << "then comes its depth";
-    EXPECT_TRUE(std::ranges::count(whole, faded[2]));
+    EXPECT_EQ(faded[2], faded[1]) << "all of it, or one part would show through another";
+    EXPECT_TRUE(std::ranges::count(whole, faded[3]));
+    EXPECT_EQ(faded[4], faded[3]);
     EXPECT_EQ(draw(255), whole);
 
     ModelSetOpacity(behind.get(), 100);
     const std::vector<uint32_t> both = draw(100);
-    ASSERT_EQ(both.size(), 4u);
+    ASSERT_EQ(both.size(), 6u);
     EXPECT_EQ(both[1], none[0]) << "what shines through itself can be seen behind it, too";
 }
 

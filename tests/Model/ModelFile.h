@@ -78,12 +78,12 @@ struct GeometryFile
         geosets = Triangle();
     }
 
-    static Bytes Triangle(uint16_t material = 0)
+    static Bytes Triangle(uint16_t material = 0, float y = 0)
     {
         const MdlFileGeoset geoset = {material, 0, {3, 3, 3}, 3, 0x5, 1, 1, 0};     // positions and normals
         constexpr std::array<uint16_t, 3> INDICES = {0, 1, 2};
-        constexpr std::array<float, 18> VERTICES = {-1, 0, 0, 0, 0, 1, 1, 0, 0, 0, 0, 1, 0, 0, -5, 0, 0, 1};
-        return BytesOf(geoset, INDICES, VERTICES, uint32_t{1}, uint32_t{0});
+        const std::array<float, 18> vertices = {-1, y, 0, 0, 0, 1, 1, y, 0, 0, 0, 1, 0, y, -5, 0, 0, 1};
+        return BytesOf(geoset, INDICES, vertices, uint32_t{1}, uint32_t{0});
     }
     // A floor for collisions, which has the same triangle so many times.
     void AddFloor(uint32_t triangles, const std::array<Vec3, 3>& corners = {})

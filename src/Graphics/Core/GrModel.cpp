@@ -710,6 +710,8 @@ void GrModelQueue(GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued
     const bool wantsLast = call.flags & GR_RENDER_LAST_BUCKET;
     GrQueueCounts& counts = call.counts;
 
+    const size_t first = queued.Count();
+    float farthest = -1;     // of those that prepare the depth for others
     const std::span<GrModelPart> parts(model.parts);
     for (size_t i = 0; i < parts.size(); ++i)
     {
@@ -740,12 +742,19 @@ void GrModelQueue(GrQueueCall& call, GrModel& model, Array<GrQueuedPart>& queued
         place.part = &part;
         place.depth = depth;
         place.info = part.drawInfo;
+        if (place.info.materialFlags & GR_MAT_NO_COLOR)
+            farthest = std::max(farthest, depth);
         FillPacket(place.packet, model, part, static_cast<uint32_t>(i), view.view);
         GrMaterialTouchTextures(*part.material, call.device, call.shaderQuality, depth);
         counts.triangles[model.category] += amount.triangles;
         counts.vertices += amount.vertices;
         ++counts.partsQueued;
     }
+    // All of them come together, before the first of those others: else one of these would show through another.
+    if (farthest >= 0)
+        for (GrQueuedPart& place : std::span(queued).subspan(first))
+            if (place.info.materialFlags & GR_MAT_NO_COLOR)
+                place.depth = farthest;
     call.isSteady = call.isSteady && !model.transforms.HasDynamicParts();
     counts.parts += static_cast<uint32_t>(parts.size());
     counts.transforms += model.transforms.BoneCount() + static_cast<uint32_t>(model.textureTransforms.Count());

@@ -241,7 +241,7 @@ void Queue::SetKeys(Entry& entry, const GrQueuedPart& queued) const
         entry.second = m_byTextures.RankOf(textures);
         break;
     case Sorting::FAR_TO_NEAR:
-        // What prepares the depth for others comes right before them.
+        // What prepares the depth for others comes before them.
         entry.first = Pair(~DepthBits(queued.depth), queued.info.materialFlags & GR_MAT_NO_COLOR ? 0 : material);
         entry.second = textures;
         break;
