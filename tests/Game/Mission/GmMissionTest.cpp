@@ -33,6 +33,7 @@ TEST_F(GmMissionTest, SkillsThatHurtAreCounted)
     EXPECT_EQ(both.find(Read(At(1))), std::string::npos) << "the line that rested longest has another skill";
     m_user.Wait(6);
     EXPECT_EQ(FrGetAlpha(At(0)), 0);
+    EXPECT_FALSE(FrIsVisible(At(0))) << "it keeps no notice away";
 
     FrSetPlacement(m_opened, {0, 0, 300, 10});
     Settle();

@@ -469,6 +469,19 @@ TEST_F(GmViewTest, WhoHasFallenReadsByWhat)
     EXPECT_GE(hint.position.y, upkeep.position.y + upkeep.size.height) << "and covers no skill that is kept up";
 }
 
+TEST_F(GmViewTest, NoticesLeaveTheOwnFigureFree)
+{
+    constexpr float HALF_FIGURE = 50;
+    OpenView();
+    GamePost(MapReached{MsCliGetMapId(), 1});
+    ShowFrame(0.1f);
+    for (const GmChild queue : {GmChild::BLURB, GmChild::HINT, GmChild::SPEECH, GmChild::SPEECH_2, GmChild::UNLOCK})
+    {
+        const FrMetrics place = FrGetMetrics(GmViewFind(queue));
+        EXPECT_GE(place.position.x, place.parent.width / 2 + HALF_FIGURE) << uint32_t(queue);
+    }
+}
+
 // Also on the second map, where the camera begins anew.
 TEST_F(GmViewTest, EachWayOfTheCameraHasAView)
 {

@@ -10,6 +10,7 @@
 #include "Ui/Game/Shared/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Shared/Skill/GmTipSkill.h"
 #include "Ui/Game/Shared/Window/GmHelpGuideHistory.h"
+#include "Ui/Game/Shared/Window/GmNotice.h"
 #include "Ui/GameControls/UiControls.h"
 
 #include <algorithm>
@@ -152,7 +153,7 @@ DmgMonitor::Hits* DmgMonitor::FindLine(SkillId skill)
             return &*found;
     if (FrGetSize(Frame()).height >= static_cast<float>(m_hits.size() + 1) * LineHeight(Frame()))
     {
-        FrCreate(Frame(), {.id = static_cast<uint32_t>(m_hits.size()), .proc = &LINE});
+        GmNoticeSpare(FrCreate(Frame(), {.id = static_cast<uint32_t>(m_hits.size()), .proc = &LINE}));
         FrInvalidateRect(Frame());
         return &m_hits.emplace_back();
     }
@@ -170,6 +171,7 @@ void DmgMonitor::Hear(const HealthLost& in)
         return;
     *hits = {in.skill, hits->skill == in.skill ? hits->count + 1 : 1, 0};
     const FrameId line = Child(static_cast<uint32_t>(hits - m_hits.data()));
+    FrShow(line, true);
     FrFade(line, FR_FADE_JUMP, 1, 1, STEP);
     FrSendMessage(line, GmDmgLineMsg{hits->skill, hits->count});
     if (!std::exchange(m_isAging, true))
@@ -186,7 +188,10 @@ void DmgMonitor::Age(const FrTimerMsg& in)
     {
         Hits& hits = m_hits[line];
         if (hits.skill == SkillId{})
+        {
+            FrShow(Child(line), false);     // it has faded
             continue;
+        }
         m_isAging = true;
         hits.idle += in.seconds;
         if (isDead || FrIsAncestor(Child(line), FrGetHoverFrame()) || hits.idle <= STAYS)
