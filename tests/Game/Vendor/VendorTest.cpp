@@ -77,6 +77,7 @@ TEST_F(VendorTest, ADoubleClickBuysOnce)
     EXPECT_FALSE(CanDeal(0)) << "nothing is chosen";
     Click(Row(0, crown));
     EXPECT_FALSE(CanDeal(0)) << "it costs more than there is";
+    EXPECT_NE(Read(Page(0)).find("You don't have enough gold"), std::string::npos) << Read(Page(0));
     constexpr uint32_t NAME = 1;
     Click(FrGetChild(Row(0, blade), NAME));
     Click(Button(0));

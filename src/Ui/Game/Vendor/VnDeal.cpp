@@ -55,10 +55,18 @@ const ConstCraftedItem* FindMade(ItemId item)
     return kind && kind < CRAFTED_ITEM_NONE ? &ConstItemGet(kind) : nullptr;
 }
 
+VnCost FindPrice(uint32_t gold)
+{
+    VnCost cost{.isPossible = gold <= ItCliGetGold(), .gold = gold};
+    Say(cost, {TEXT_PRICE, Str1(ItCliFormatMoney(gold, false))});
+    if (!cost.isPossible)
+        Say(cost, TEXT_TOO_LITTLE_GOLD);
+    return cost;
+}
+
 VnCost FindMaking(const ConstCraftedItem& made)
 {
-    VnCost cost{.isPossible = made.amount <= ItCliGetGold(), .gold = made.amount};
-    Say(cost, {TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
+    VnCost cost = FindPrice(made.amount);
     for (size_t i = 0; i < made.materials.size(); ++i)
     {
         const uint32_t material = made.materials[i], needed = made.quantities[i];
@@ -88,12 +96,13 @@ VnCost VnFindCost(DealKind deal, ItemId item, const VnWanted& wanted, std::optio
     }
     if (VnIsPriceAsked(deal) && !price)
         return {.isPossible = false};
-    const bool isSale = VnIsSale(deal);
-    VnCost cost{.gold = VnIsPriceAsked(deal) ? *price : VnGetPrice(deal, item)};
-    const bool fitsPurse = cost.gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED;
-    cost.isPossible = isSale ? cost.gold > 0 && fitsPurse : cost.gold <= ItCliGetGold();
-    Say(cost, {isSale ? TEXT_YOU_GET : TEXT_PRICE, Str1(ItCliFormatMoney(cost.gold, false))});
-    if (isSale && !fitsPurse)
+    const uint32_t gold = VnIsPriceAsked(deal) ? *price : VnGetPrice(deal, item);
+    if (!VnIsSale(deal))
+        return FindPrice(gold);
+    const bool fitsPurse = gold + ItCliGetGold() <= GM_GOLD_MOST_CARRIED;
+    VnCost cost{.isPossible = gold > 0 && fitsPurse, .gold = gold};
+    Say(cost, {TEXT_YOU_GET, Str1(ItCliFormatMoney(gold, false))});
+    if (!fitsPurse)
         Say(cost, TEXT_PURSE_IS_FULL);
     return cost;
 }
