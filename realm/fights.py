@@ -309,7 +309,9 @@ class Fights:
             self.tell(*self.heal(agent, agent, RECOVERS * agent.most_health))
 
     def raise_up(self, agent, healer):
-        agent.spared_until = self.clock + SPARED
+        """Whoever is alone may have left the game to itself, and is spared until they do something."""
+        is_alone = agent.connection and len(agent.company) == 1 and not self.match
+        agent.spared_until = math.inf if is_alone else self.clock + SPARED
         self.tell(*self.revive(healer, agent))
 
     def revive(self, healer, agent, energy=0, skill=None):

@@ -1018,6 +1018,21 @@ class Fights(PlaceTest):
         self.live(3)
         self.assertIsNotNone(wolf.victim)
 
+    def test_who_rises_alone_is_left_alone_until_they_do_something(self):
+        """Else whoever has left the game to itself would fall again and again. Others of a party could fight meanwhile."""
+        self.foe.motion.place = self.other.motion.place = (5000.0, 0.0)
+        for party, falls_again in (self.hero.party, True), (None, False):
+            self.hero.party = party
+            self.place.hurt(self.foe, self.hero.agent, math.inf)
+            self.place.raise_up(self.hero.agent, self.friend.agent)
+            self.live(60)
+            self.place.hurt(self.foe, self.hero.agent, math.inf)
+            self.assertEqual(self.hero.agent.is_dead, falls_again)
+        self.hero.stop_acting(walks=True)
+        self.live(SPARED // 1000 + 1)
+        self.place.hurt(self.foe, self.hero.agent, math.inf)
+        self.assertTrue(self.hero.agent.is_dead)
+
     def test_shy_animals_are_enemies_while_they_fight(self):
         """Also to whoever comes there meanwhile."""
         bear = self.bring((100.0, 0.0), tag=ANIMAL)

@@ -167,10 +167,11 @@ class Places(PlaceTest):
         self.live(21)
         self.assertEqual(viewer.take("AgentStateFlagsLater")[0], (hero.id, 0))
 
-        self.live(15)                       # it leaves alone who has just risen
+        self.live(40)                       # it leaves alone who has risen
         rested = hero.health
         self.assertGreaterEqual(rested, 0.5)
-        self.live(15)
+        hero.spared_until = 0               # and fights again
+        self.live(40)
         self.assertLess(hero.health, rested)
 
     def test_who_rests_recovers(self):
