@@ -6,6 +6,8 @@
 #include "Ui/Game/View/GmView.h"
 #include "Ui/Shell/UiApi.h"
 
+#include <algorithm>
+
 namespace
 {
 enum File : uint32_t
@@ -33,8 +35,15 @@ public:
     // What is found has a sound of its own.
     void Pay()
     {
-        if (FrIsValid(GmWindowFind(GmWindow::VENDOR)) || FrIsValid(GmWindowFind(GmWindow::MERCHANT)))
+        constexpr GmWindow PURSES[] = {GmWindow::VENDOR, GmWindow::MERCHANT, GmWindow::INVENTORY_ACCOUNT};
+        if (std::ranges::any_of(PURSES, [](GmWindow window) { return FrIsValid(GmWindowFind(window)); }))
             Play<PAID>();
+    }
+    // Whoever is busy in some window hears that the others have pressed "Enter".
+    void CallParty(const PartyModeChanged& in)
+    {
+        if (in.isActive)
+            Play<PARTY_ASKED>();
     }
 };
 
@@ -46,6 +55,7 @@ constexpr FrRow<Sounds> ROWS[] = {
     FrHear<SkillLearnt, &Sounds::Play<SKILL_LEARNT>>,
     FrHear<GoldChanged, &Sounds::Pay>,
     FrHear<PartyInvited, &Sounds::Play<PARTY_ASKED>>,
+    FrHear<PartyModeChanged, &Sounds::CallParty>,
     FrHear<PartyPlayerAdded, &Sounds::Play<PARTY_GREW>>,
     FrHear<PartyHenchmanAdded, &Sounds::Play<PARTY_GREW>>,
     FrHear<PartyHeroAdded, &Sounds::Play<PARTY_GREW>>,
