@@ -39,6 +39,12 @@ public:
         if (std::ranges::any_of(PURSES, [](GmWindow window) { return FrIsValid(GmWindowFind(window)); }))
             Play<PAID>();
     }
+    // Servers may describe both parties anew as one, rather than add the others.
+    void Unite(const PartyInvitationEnded& in)
+    {
+        if (in.end == PartyInvitationEnd::SENT_ACCEPTED || in.end == PartyInvitationEnd::RECEIVED_ACCEPTED)
+            Play<PARTY_GREW>();
+    }
     // Whoever is busy in some window hears that the others have pressed "Enter".
     void CallParty(const PartyModeChanged& in)
     {
@@ -55,6 +61,7 @@ constexpr FrRow<Sounds> ROWS[] = {
     FrHear<SkillLearnt, &Sounds::Play<SKILL_LEARNT>>,
     FrHear<GoldChanged, &Sounds::Pay>,
     FrHear<PartyInvited, &Sounds::Play<PARTY_ASKED>>,
+    FrHear<PartyInvitationEnded, &Sounds::Unite>,
     FrHear<PartyModeChanged, &Sounds::CallParty>,
     FrHear<PartyPlayerAdded, &Sounds::Play<PARTY_GREW>>,
     FrHear<PartyHenchmanAdded, &Sounds::Play<PARTY_GREW>>,
