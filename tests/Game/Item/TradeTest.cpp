@@ -71,6 +71,8 @@ TEST_F(TradeTest, OneStepAfterTheOther)
     m_server.Say(In::TradePartnerCleared{});
     EXPECT_EQ(Buttons(), "M-C") << "what was accepted is no longer there";
     PartnerSubmits(1);
+    EXPECT_EQ(Buttons(), "M-C") << "a click may still be meant for the last offer";
+    FrTimerAdvance(2);
     EXPECT_EQ(Buttons(), "MAC");
     Answer(LOCKED);
     EXPECT_EQ(Buttons(), "--C");

@@ -37,6 +37,11 @@ enum : uint32_t
     DECLINE,
     VIEW
 };
+enum : uint32_t     // timers
+{
+    MISSES_ANSWER,
+    HAS_SEEN_CHANGE
+};
 constexpr uint32_t BUTTON = CTL_BTN_ART | FR_STYLE_ARRANGED, TEXT = CTL_TEXT_MIDDLE | FR_STYLE_ARRANGED;
 
 constexpr FrChild PROMPT_CHILDREN[] = {
@@ -123,9 +128,12 @@ public:
         Update();
         return FrFlow::STOP;
     }
-    void MissAnswer()
+    void EndTime(const FrTimerMsg& in)
     {
-        m_isUnanswered = true;
+        if (in.timer == MISSES_ANSWER)
+            m_isUnanswered = true;
+        else
+            m_isChangeNew = false;
         Update();
     }
     void Close() { FrClose(Frame()); }
@@ -188,10 +196,14 @@ public:
         m_hasSubmitted = true;
         ShowPartner();
     }
+    // The next offer may be there at once, and the player about to accept the last one.
     void HearChanged()
     {
+        constexpr float SECONDS = 2;
+        FrTimerKill(Frame(), HAS_SEEN_CHANGE);
+        FrTimerSet(Frame(), HAS_SEEN_CHANGE, SECONDS);
         m_hasSubmitted = false;
-        m_hasChanged = true;
+        m_hasChanged = m_isChangeNew = true;
         m_isAcceptanceOver = true;     // of what was there before
         FrDestroy(Child(SURE));
         ShowPartner();
@@ -227,7 +239,10 @@ private:
                : flags & TRADE_SUBMITTED                       ? Stage::SUBMITTED
                                                                : Stage::EDITING;
     }
-    bool CanAccept() const { return GetStage() == Stage::SUBMITTED && m_hasSubmitted && !TrdCliIsBusy(); }
+    bool CanAccept() const
+    {
+        return GetStage() == Stage::SUBMITTED && m_hasSubmitted && !m_isChangeNew && !TrdCliIsBusy();
+    }
     const char16_t* Name() const { return NameOf(m_partner); }
 
     void BuildTrade();
@@ -236,7 +251,7 @@ private:
     void EndWait()
     {
         m_isWaiting = m_isUnanswered = false;
-        FrTimerKill(Frame(), 0);
+        FrTimerKill(Frame(), MISSES_ANSWER);
     }
     CodedText DescribePartner() const;
     void ShowPartner();
@@ -259,7 +274,7 @@ private:
 
     PlayerId m_partner{};
     bool m_isPrompt = false, m_isConcluding = false;
-    bool m_hasSubmitted = false, m_hasChanged = false;     // the partner
+    bool m_hasSubmitted = false, m_hasChanged = false, m_isChangeNew = false;     // the partner
     bool m_isAcceptanceOver = false;
     bool m_isWaiting = false, m_isUnanswered = false;     // for the server, and longer than usual
     uint32_t m_count = 0;
@@ -319,7 +334,7 @@ void GmTrade::AwaitAnswer()
 {
     constexpr float SECONDS = 3;
     if (TrdCliIsBusy() && !std::exchange(m_isWaiting, true))
-        FrTimerSet(Frame(), 0, SECONDS);
+        FrTimerSet(Frame(), MISSES_ANSWER, SECONDS);
 }
 
 // Items can only be taken back while the player edits, so that comes first.
@@ -463,7 +478,7 @@ constexpr FrRow<GmTrade> ROWS[] = {
     FrOn<GmTradeGetPartnerMsg, &GmTrade::TellPartner>,
     // what the player does
     FrOn<FrCloseMsg, &GmTrade::AskToClose>,
-    FrOn<FrTimerMsg, &GmTrade::MissAnswer>,
+    FrOn<FrTimerMsg, &GmTrade::EndTime>,
     FrFrom<VIEW, CtlClicked, &GmTrade::View>,
     FrFrom<DECLINE, CtlClicked, &GmTrade::Close>,
     FrFrom<CANCEL, CtlClicked, &GmTrade::Close>,
