@@ -100,6 +100,7 @@ AgentId CharCliPlayerGetAgentId(PlayerId player);
 const CharDefinition& CharCliPlayerGetRecord(PlayerId player);
 CodedText CharCliPlayerGetName(PlayerId player);
 const char16_t* CharCliPlayerGetPlainName(PlayerId player);     // or null
+bool CharCliPlayerIsKnown(const std::u16string& name);          // without what stands in brackets
 inline const char16_t* CharCliPlayerGetAccountName(PlayerId player)
 {
     return CharCliPlayerGetPlainName(player);

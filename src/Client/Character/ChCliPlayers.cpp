@@ -1,5 +1,6 @@
 #include "Client/Character/ChCliInt.h"
 
+#include "Client/Chat/CtChat.h"
 #include "Messages/PlayerFlags.h"
 #include "Messages/TitleFlags.h"
 #include "Text/TextNames.h"
@@ -193,6 +194,12 @@ const char16_t* CharCliPlayerGetPlainName(PlayerId player)
 {
     const CharPlayer* found = s_client->players.Find(player);
     return found && !found->plainName.empty() ? found->plainName.c_str() : nullptr;
+}
+
+bool CharCliPlayerIsKnown(const std::u16string& name)
+{
+    return std::ranges::any_of(s_client->players, [&](const CharPlayer& player)
+                               { return CtParseToken(player.plainName.c_str()) == name; });
 }
 
 const PlayerGroup* CharCliPlayerGetLinkedGroupList(PlayerId player)

@@ -55,6 +55,7 @@ void CtNameListEnable();
 void CtNameListDisable();
 void CtNameListRebuild();
 std::vector<char16_t> CtNameListCopy();                // each with its zero
+bool CtNameIsKnown(const std::u16string& name);        // also of those who aren't listed
 std::u16string CtParseToken(const char16_t* text);     // the name before what stands in brackets
 
 void CtFilterText(char16_t* text, uint32_t level);     // in place

@@ -216,6 +216,20 @@ std::vector<char16_t> CtNameListCopy()
     return s_isListing && s_areNamesOld ? ListNames() : s_names;
 }
 
+// As somebody met, a friend, a member of the guild, or whoever is on this map or was there.
+bool CtNameIsKnown(const std::u16string& name)
+{
+    uint32_t cursor = 0;
+    while (const FriendEntry* entry = FriendListEnum(cursor))
+        if (name == entry->name || name == entry->character)
+            return true;
+    cursor = 0;
+    while (const GuCliMember* member = GuCliMemberNext(cursor))
+        if (name == member->name || name == member->displayName)
+            return true;
+    return CharCliPlayerIsKnown(name);
+}
+
 std::u16string CtParseToken(const char16_t* text)
 {
     if (!ED_CHECK(text))

@@ -412,7 +412,7 @@ TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOn
     EXPECT_EQ(TakeSaid(), u"\"Tall Mira,hi");
 }
 
-// Friends and members who have gone aren't offered, but somebody with a longer name.
+// Friends and members who have gone aren't offered, nor are strangers beside the player, but somebody with a longer name.
 TEST_F(GmChatWindowTest, TheOfferedNameIsTakenUnlessThePlayerKnowsTheTypedOne)
 {
     const std::u16string longer(CodedText(TEXT_STRING, Lit1(u"Tall Miranda"))),
@@ -422,9 +422,11 @@ TEST_F(GmChatWindowTest, TheOfferedNameIsTakenUnlessThePlayerKnowsTheTypedOne)
     FrSendMessage(Name(), CtlEditWordsMsg{offered});
     FriendListAdd(u"Tall Mira", u"Tall Mira", FriendKind::MET);
     m_server.Say(In::GuildMemberAdd{.name = u"Old Joan"});
+    m_server.Say(In::PlayerJoin{.player = PlayerId{7}, .name = u"Old Jo (afk)"});
     for (const auto& [typed, said] :
          {std::pair(u"tall mira", u"\"Tall Mira,hi"), std::pair(u"tall mir", u"\"Tall Miranda,hi"),
-          std::pair(u"tall miran", u"\"Tall Miranda,hi"), std::pair(u"old joan", u"\"Old Joan,hi")})
+          std::pair(u"tall miran", u"\"Tall Miranda,hi"), std::pair(u"old joan", u"\"Old Joan,hi"),
+          std::pair(u"old jo", u"\"Old Jo,hi")})
         for (const uint32_t key : {uint32_t{KEY_TAB}, uint32_t{KEY_ENTER}, CLICK})
         {
             FrSendMessage(m_opened, GmChatWhisperMsg{});

@@ -3,7 +3,6 @@
 #include "AgentView/AvApi.h"
 #include "Client/Chat/CtChat.h"
 #include "Client/Cinematic/CiCli.h"
-#include "Client/Friend/Friend.h"
 #include "Client/Guild/GuCli.h"
 #include "Client/Mission/MsCli.h"
 #include "Events/ChatEvents.h"
@@ -82,20 +81,6 @@ enum : uint32_t     // timers
     LEFT_GUILD
 };
 constinit const FrClass NO_PAGE{};     // tabs alone
-
-// As somebody met, a friend or a member of the guild.
-bool IsKnown(const std::u16string& name)
-{
-    uint32_t cursor = 0;
-    while (const FriendEntry* entry = FriendListEnum(cursor))
-        if (name == entry->name || name == entry->character)
-            return true;
-    cursor = 0;
-    while (const GuCliMember* member = GuCliMemberNext(cursor))
-        if (name == member->name || name == member->displayName)
-            return true;
-    return false;
-}
 
 // While the chat isn't open, the world is seen and clicked through it.
 class Glass : public CtlInstance
@@ -190,10 +175,10 @@ public:
     void ChooseBySign(GmChatEditCharacter& in);
     void TypeName(GmChatEditCharacter& in);
     void TypeMessage(GmChatEditCharacter& in);
-    // The box offers nothing behind the name of somebody whom the player knows, who may have gone.
+    // The box offers nothing behind a whole name.
     void ChangeName()
     {
-        if (const std::u16string typed = GetTypedName(); typed != GetText(NAME) && IsKnown(typed))
+        if (const std::u16string typed = GetTypedName(); typed != GetText(NAME) && CtNameIsKnown(typed))
             SetText(NAME, typed);
         UpdateLimit(m_tab);
         Check(m_tab);
