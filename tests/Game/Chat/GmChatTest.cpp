@@ -440,6 +440,14 @@ TEST_F(GmChatWindowTest, TheOfferedNameIsTakenUnlessThePlayerKnowsTheTypedOne)
             EXPECT_EQ(TakeSaid(), said);
         }
     FriendListReset();
+
+    FrSendMessage(m_opened, GmChatWhisperMsg{});
+    m_user.Type(u"tall mir");
+    FrDestroy(m_opened);     // somebody leads the player to another map
+    Open(GmChatProc, 0, {}, {336, 212});
+    m_user.Type(u", hi");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"\"Tall Mir,hi");
 }
 
 // As what is pasted does, or what is left when its start is deleted.
@@ -542,6 +550,37 @@ TEST_F(GmChatWindowTest, WhatWasBegunIsForTheSameReadersOnTheNextMap)
     travel();
     m_user.Key(KEY_ENTER);
     EXPECT_EQ(TakeSaid(), u"!hello");
+
+    // Somebody leads the player there who is about to write.
+    GamePost(OwnGuildSet{});
+    Click(FrGetChild(At(u"Tabs"), ~uint32_t(GmChatTab::GUILD)));
+    travel();     // and hears there that the guild is over
+    m_user.Type(u"secret");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"@secret");
+
+    PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(GmChatTab::GUILD));     // which has gone since
+    travel();
+    m_user.Click(Message());
+    travel();
+    m_user.Type(u"hello");
+    m_user.Key(KEY_ENTER);
+    EXPECT_EQ(TakeSaid(), u"!hello");
+}
+
+TEST_F(GmChatWindowTest, WhoeverIsAboutToWhisperDoesSoOnTheNextMap)
+{
+    for (const bool isNamed : {false, true})
+    {
+        FrSendMessage(m_opened, GmChatWhisperMsg{});
+        if (!isNamed)
+            m_user.Click(Message());
+        FrDestroy(m_opened);
+        Open(GmChatProc, 0, {}, {336, 212});
+        m_user.Type(isNamed ? u"Tall Mira, secret" : u"secret");
+        m_user.Key(KEY_ENTER);
+        EXPECT_EQ(TakeSaid(), isNamed ? u"\"Tall Mira,secret" : u"");
+    }
 }
 
 TEST_F(GmChatWindowTest, OpensInTownsUntilThePlayerKnowsIt)

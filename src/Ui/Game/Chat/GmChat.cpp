@@ -203,10 +203,11 @@ public:
     template <uint32_t CHILD, CtDraftBox BOX>
     void KeepDraft()
     {
-        const std::u16string text = GetText(CHILD);
-        CtDraftSet(BOX, text.c_str(), FrHasKeyFocus(Child(CHILD)));
+        const bool hasFocus = FrHasKeyFocus(Child(CHILD));
+        const std::u16string text = CHILD == NAME && hasFocus ? GetTypedName() : GetText(CHILD);
+        CtDraftSet(BOX, text.c_str(), hasFocus);
         // It stays for the same readers, also where that tab wasn't the player's choice.
-        if (CHILD == MESSAGE && !text.empty())
+        if (CHILD == MESSAGE && (hasFocus || !text.empty()))
             PrSetNumber(PR_NUMBER_CHAT_TAB, uint32_t(m_tab));
     }
 
@@ -307,6 +308,8 @@ void Chat::Create()
     if (const char16_t* last = CtWhisperPartnerLast(); last && GetText(NAME).empty() && GetText(MESSAGE).empty())
         SetText(NAME, last);
     OfferNames(CtNameListCopy());
+    if (message.hasFocus || name.hasFocus)
+        FrSetKeyFocus(Child(message.hasFocus ? MESSAGE : NAME));
 
     m_isMember = GuCliGetOwnGuildId() != GuildId{};
     UpdateTabs();
@@ -314,13 +317,12 @@ void Chat::Create()
     GmChatMode mode = storedMode < uint32_t(GmChatMode::NONE) ? GmChatMode(storedMode) : GmChatMode::CLOSED;
     if (mode == GmChatMode::CLOSED && HasHint())
         mode = GmChatMode::QUICK;
-    const bool lacksName = GmChatTab(storedTab) == WHISPER && GetText(NAME).empty() && GetText(MESSAGE).empty();
+    const bool lacksName =
+        GmChatTab(storedTab) == WHISPER && !IsWriting() && GetText(NAME).empty() && GetText(MESSAGE).empty();
     const GmChatTab tab = FindUsable(lacksName ? ALL : GmChatTab(storedTab));
     if (storedTab != uint32_t(tab) && storedTab < uint32_t(COUNT))
         KeepMeant(GmChatTab(storedTab));
     SetState(mode, tab);
-    if (message.hasFocus || name.hasFocus)
-        FrSetKeyFocus(Child(message.hasFocus ? MESSAGE : NAME));
 
     BindTabs();
     FrKeyBind(Frame(), ACTION_COMMAND, FR_KEY_ANY);
