@@ -214,13 +214,16 @@ TEST_F(PartyWindowTest, EntersWhereThereIsNothingToChoose)
     EXPECT_EQ(m_server.CountSent<Out::PartyCancelStart>(), 1u) << "the button cancels now";
 }
 
-TEST_F(PartyWindowTest, MembersMayCancelTheStartAsWell)
+// Whoever leads could start anew at once, each time.
+TEST_F(PartyWindowTest, MembersMayCancelTheStartOrLeave)
 {
     OpenWith(InstanceKind::TOWN, {MIRA, OWN}, false);
     EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Enter")));
     m_server.Say(In::PartyMode{.mode = 1, .text = u""});
     Turn();
     EXPECT_FALSE(FrIsEnabled(At(u"Town", u"Enter"))) << "the server doesn't allow it";
+    Click(At(u"Town", u"Leave"));
+    EXPECT_EQ(m_server.CountSent<Out::PartyLeave>(), 1u);
     m_server.Say(In::PartyStatusLine{.seconds = 5, .canCancel = 1, .text = u""});
     Turn();
     Click(At(u"Town", u"Enter"));

@@ -121,7 +121,7 @@ void PtTown::Refresh()
     CtlBtnSetText(Child(ENTER), enter);
     FrEnable(Child(ENTER),
              isPending ? PyCliCanCancelStart() : leads && !m_isChoosing && (!isHeld || PyCliMayChooseBattle()));
-    const bool mayGo = !isHeld || (!leads && !isPending);     // whoever leads may choose a battle for long
+    const bool mayGo = !isHeld || !leads;     // whoever leads may choose a battle for long, or start anew each time
     FrEnable(Child(LEAVE), !isAlone && mayGo);
 }
 
