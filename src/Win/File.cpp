@@ -545,6 +545,26 @@ BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size)
     return TRUE;
 }
 
+BOOL GetFileInformationByHandleEx(HANDLE file, FILE_INFO_BY_HANDLE_CLASS what, void* information, DWORD size)
+{
+    constexpr int64_t BLOCK_SIZE = 512;
+    const auto object = HandleGet<FileObject>(file);
+    if (!object)
+        return FALSE;
+    if (what != FileStandardInfo || size < sizeof(FILE_STANDARD_INFO))
+        return FailWith(ERROR_INVALID_PARAMETER);
+    struct stat state;
+    if (fstat(object->descriptor, &state) != 0)
+        return FailWithErrno();
+    auto& standard = *static_cast<FILE_STANDARD_INFO*>(information);
+    standard = {};
+    standard.AllocationSize.QuadPart = state.st_blocks * BLOCK_SIZE;
+    standard.EndOfFile.QuadPart = state.st_size;
+    standard.NumberOfLinks = static_cast<DWORD>(state.st_nlink);
+    standard.DeletePending = state.st_nlink == 0;
+    return TRUE;
+}
+
 DWORD GetFileSize(HANDLE file, DWORD* sizeHigh)
 {
     LARGE_INTEGER size = {};

@@ -317,7 +317,8 @@ ExeArchive* ExeArchiveOpen(bool writable, const ExeArchiveIo& io, uint64_t fileL
         archive->Validate();
         return archive.release();
     case ArchiveLoad::UNUSABLE:
-        return writable && Format(*archive) ? archive.release() : nullptr;
+        return writable && (!io.mayMakeAnew || io.mayMakeAnew(io.context)) && Format(*archive) ? archive.release()
+                                                                                               : nullptr;
     case ArchiveLoad::READ_FAILED:
         break;
     }

@@ -50,6 +50,8 @@ struct ExeArchiveIo
     void (*write)(void* context, const void* buffer, uint64_t offset, uint32_t size);
     // False when the disk failed.
     bool (*writeNow)(void* context, const void* buffer, uint64_t offset, uint32_t size);
+    // Whether an archive may be made over a file that holds none. Null: it may.
+    bool (*mayMakeAnew)(void* context);
 };
 
 // Told how far a repair has come.

@@ -9,6 +9,7 @@
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Path.h"
 #include "Platform/Exe/ExeFileInt.h"
+#include "Platform/Os/OsFile.h"
 #include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsSystemInfo.h"
 
@@ -71,6 +72,13 @@ bool WriteNow(void* context, const void* buffer, uint64_t offset, uint32_t size)
     return error == EXE_FILE_OK;
 }
 
+bool MayMakeAnew(void* context)
+{
+    ExeArchiveFile& file = FileOf(context);
+    file.isOther = OsFileHasOtherNames(file.Path());
+    return !file.isOther;
+}
+
 // ------------------------------------------------------------------------------------------------ stored streams
 
 // A block in stored form: compressed, with a trailer that tells the size, when that saves anything.
@@ -107,6 +115,7 @@ bool ExeArchiveFile::OpenCore(bool forWriting, ExeArchiveProgressProc progress)
         procedures.marker = RequestMarker;
         procedures.write = StartWrite;
         procedures.writeNow = WriteNow;
+        procedures.mayMakeAnew = MayMakeAnew;
     }
     core = ExeArchiveOpen(forWriting, procedures, size, progress);
     return core;
@@ -222,12 +231,18 @@ ExeArchiveFile* ExeFileOpenArchive(const char16_t* path, uint32_t access, ExeFil
     if (!ED_CHECK(path))
         return nullptr;
     FileLock lock(g_fileLock);
-    auto* file = static_cast<ExeArchiveFile*>(ExeFileOpenShared(ExeFileObject::Kind::ARCHIVE, path, access, error));
-    if (!file || file->core || file->OpenCore(access & EXE_FILE_WRITE, progress))
-        return file;
-    file->Release();
-    *error = EXE_FILE_BAD_ARCHIVE;
-    return nullptr;
+    for (bool isNew = false;; isNew = true)
+    {
+        auto* file = static_cast<ExeArchiveFile*>(ExeFileOpenShared(ExeFileObject::Kind::ARCHIVE, path, access, error));
+        if (!file || file->core || file->OpenCore(access & EXE_FILE_WRITE, progress))
+            return file;
+        // Only the name goes, and a new file gets it: what somebody has given it to stays as it is.
+        const bool isReplaced = file->isOther && !isNew;
+        file->Release();
+        *error = EXE_FILE_BAD_ARCHIVE;
+        if (!isReplaced || !ExeIoDelete(path))
+            return nullptr;
+    }
 }
 
 void ExeFileCloseArchive(ExeArchiveFile* archive)

@@ -162,6 +162,7 @@ public:
     ExeArchive* core = nullptr;
     bool modified = false;
     bool toldPlayer = false;           // that the archive can't be written
+    bool isOther = false;              // a file that has this name besides its own, and holds no archive
     ExeFileData* handed = nullptr;     // the block of the stream that the core is dealing with
     Hash<ExeFileStream, &ExeFileStream::byEntry, &ExeFileStream::entry> streams;
 };

@@ -45,3 +45,14 @@ bool OsFileAllowRunning(const char16_t* path)
 {
     return SetAccessList(path, WinAccessList(WinAccess::PROGRAM));
 }
+
+bool OsFileHasOtherNames(const char16_t* path)
+{
+    const HANDLE file = CreateFileW(path, 0, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr);
+    FILE_STANDARD_INFO information = {};
+    const bool isKnown = file != INVALID_HANDLE_VALUE &&
+                         GetFileInformationByHandleEx(file, FileStandardInfo, &information, sizeof information);
+    if (file != INVALID_HANDLE_VALUE)
+        CloseHandle(file);
+    return isKnown && information.NumberOfLinks > 1;
+}

@@ -9,3 +9,6 @@ void OsFilePreparePrivate(const char16_t* path);     // makes such a file, which
 
 void OsFileGrantEveryone(const char16_t* path);     // everybody who may write to its folder has full access from now on
 bool OsFileAllowRunning(const char16_t* path);      // its owner may change it, everyone may run it
+
+// Whether the same file stands elsewhere, too. Where others may add files, they can give any file of the user such a name.
+bool OsFileHasOtherNames(const char16_t* path);

@@ -282,6 +282,22 @@ TEST_F(ExeFile, OpensArchivesAsTheirAccessAllows)
     EXPECT_EQ(root.Read("image").substr(0, 6), "GIF89a");
 }
 
+// Where others may add files, they could give the archive's name to any file of the user.
+TEST_F(ExeFile, MakesNoArchiveInFilesWithOtherNames)
+{
+    const std::string letter = "Dear Anna, this is no archive";
+    root.Write("letter", letter);
+    std::filesystem::create_hard_link(root / "letter", root / "Ky.dat");
+    ExeArchiveFile* archive = Open();
+    ASSERT_TRUE(archive) << error;
+    Write(archive, FileId(1), 0, "content");
+    Close(archive);
+    EXPECT_TRUE(root.Read("letter") == letter);
+    archive = Open();
+    EXPECT_EQ(Read(archive, FileId(1), 0), "content");
+    Close(archive);
+}
+
 TEST_F(ExeFile, ReportsDamageOnceAndRepairsItAtTheNextStart)
 {
     ExeArchiveFile* archive = Open();
