@@ -70,7 +70,7 @@ void InGetDefaultFolder(uint32_t size, char16_t* path)
         PathGetExeFolder(path, size);
 }
 
-// The file goes at once. Where others write as well, they may have taken some names.
+// The file goes at once. Where others write as well, they may have taken some names, or given them to any other file.
 uint32_t InTryToWrite(const char16_t* folder)
 {
     for (uint32_t number = 0;; ++number)
@@ -81,14 +81,14 @@ uint32_t InTryToWrite(const char16_t* folder)
         if (StrCompareW(PathGetFileName(path), name) != 0)     // it was cut
             return ERROR_FILENAME_EXCED_RANGE;
         const HANDLE file =
-            CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
+            CreateFileW(path, GENERIC_WRITE, 0, nullptr, CREATE_NEW, FILE_FLAG_DELETE_ON_CLOSE, nullptr);
         const DWORD error = GetLastError();
         if (file != INVALID_HANDLE_VALUE)
         {
             CloseHandle(file);
             return 0;
         }
-        if (GetFileAttributesW(path) == INVALID_FILE_ATTRIBUTES)
+        if (error != ERROR_FILE_EXISTS)
             return error;
     }
 }

@@ -49,6 +49,7 @@ static void CheckFolders()
     root.Write("file", "");
     root.Write("Games/Other/game.txt", "");
     root.Write("Shared/_temp0$.dat/of another user", "");
+    root.Write("Shared/_temp1$.dat", "another name of something else");
     const bool hasRoom = OsGetDiskFreeBytes(u"C:\\") >= 3'600'000'000;
 
     testing::internal::CaptureStderr();
@@ -60,6 +61,7 @@ static void CheckFolders()
     EXPECT_EQ(full, hasRoom ? "C:\\Games\\New\\Kyrovan" : "C:\\Games\\.\\New\\Kyrovan");
     EXPECT_FALSE(std::filesystem::exists(root / "Games/New"));
     EXPECT_EQ(InTryToWrite(u"C:\\Shared"), 0u);
+    EXPECT_EQ(root.Read("Shared/_temp1$.dat"), "another name of something else");
 
     const std::u16string tooLong = u"C:\\" + std::u16string(250, 'a');
     const struct
