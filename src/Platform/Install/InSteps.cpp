@@ -416,14 +416,15 @@ private:
         Add<FolderStep>(0, m_folder, FolderGoes::WITH_THOSE_ABOVE);
         Add<FileStep>(0, m_plan.written, m_plan.image ? m_plan.image->Bytes() : std::span<const uint8_t>());
 
-        // The settings of the installing program go along.
+        // The settings of the installing program go along. Those that lie there already are written as well: others may have had the
+        // right to change them.
         const std::u16string settings = WithExtension(m_program, u".ini");
         const std::u16string source = GetRunningFolder() + AppGetShortName() + u".ini";
         if (!m_plan.image)
             Add<FileStep>(0, settings, std::span<const uint8_t>());
-        else if (StrCompareIW(settings.c_str(), source.c_str()) != 0)
-            if (const auto bytes = OsPatchReadFile(source.c_str()))
-                Add<FileStep>(0, settings, *bytes);
+        else if (const auto bytes = OsPatchReadFile(source.c_str()))
+            Add<FileStep>(StrCompareIW(settings.c_str(), source.c_str()) == 0 ? IN_STEP_OPTIONAL : 0u, settings,
+                          *bytes);
     }
 
     void AddRegistration()

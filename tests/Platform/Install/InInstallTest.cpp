@@ -387,6 +387,31 @@ TEST(InInstall, DoesntPlayWhenThereIsNothingToRemove)
     EXPECT_EQ(InProcess(UninstallNothing), 0);
 }
 
+// They say which servers and programs are the real ones.
+TEST(InInstall, LetsNobodyElseChangeTheSettingsThatItFindsInItsFolder)
+{
+    using std::filesystem::perms;
+    TestRoot root;
+    root.Write("game/Ky.ini", "[Keys]\n");
+    std::filesystem::permissions(root / "game/Ky.ini", perms::all);
+    std::filesystem::copy_file("/proc/self/exe", root / "game/Ky.exe");
+    ChildProcess process({(root / "game/Ky.exe").string(), "--gtest_also_run_disabled_tests",
+                          "--gtest_filter=DISABLED_InInstall.StaysWhereItLies"});
+    EXPECT_EQ(process.Wait(), 0);
+    EXPECT_EQ(root.Read("game/Ky.ini"), "[Keys]\n");
+    EXPECT_EQ(std::filesystem::status(root / "game/Ky.ini").permissions() & (perms::group_write | perms::others_write),
+              perms::none);
+}
+TEST(DISABLED_InInstall, StaysWhereItLies)
+{
+    const char* texts[IN_STRING_COUNT] = {};
+    std::ranges::fill(texts, "");
+    InInitialize(texts, {});
+    const std::optional<CptSignedFile> image = CptSignedFile::OfRunningProgram();
+    ASSERT_TRUE(image);
+    EXPECT_TRUE(InApplySteps(InMakeSteps({u"C:\\game\\Ky.exe", u"C:\\game\\Ky.tmp", &*image, PRODUCT_KEY, {}})));
+}
+
 TEST(InInstall, TellsWhatStaysAndWhy)
 {
     EXPECT_EQ(InProcess(TellWhatStays), 0);
