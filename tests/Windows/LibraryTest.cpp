@@ -19,6 +19,10 @@ TEST(Libraries, AreNotTakenFromBesideTheProgram)
     EXPECT_FALSE(LoadLibraryA("planted.dll"));
     EXPECT_TRUE(LoadLibraryW(planted.u16string().c_str())) << "by its path it is found";
     FreeLibrary(GetModuleHandleW(u"planted.dll"));
+    SetDllDirectoryW(planted.parent_path().u16string().c_str());
+    EXPECT_TRUE(LoadLibraryA("planted.dll")) << "drivers and overlays name folders of their own";
+    FreeLibrary(GetModuleHandleW(u"planted.dll"));
+    SetDllDirectoryW(nullptr);
     std::filesystem::remove(planted);
 }
 

@@ -80,6 +80,6 @@ protected:
     ~PeRoot() = default;
 };
 
-constexpr const char* PE_LIBRARY = "PathEngine.dll";
-constexpr uint16_t PE_ENTRY = 1;     // the number of the export
+constexpr const char* PE_LIBRARY = "PathEngine.dll";     // on Windows, in the system's folder: src/Windows/Library.cpp
+constexpr uint16_t PE_ENTRY = 1;                         // the number of the export
 using PeEntryProc = PeRoot* (*)(PeErrorHandler* errors);
