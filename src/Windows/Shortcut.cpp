@@ -84,8 +84,9 @@ BOOL WinDeleteLater(const WCHAR* program)
     if (!GetTempPathW(MAX_PATH, temporary) || !GetEnvironmentVariableW(u"ComSpec", shell, MAX_PATH))
         return FALSE;
     const std::u16string script = std::u16string(temporary) + u"_uninky$.bat";
+    DeleteFileW(script.c_str());     // whoever left it there could change what is run
     const HANDLE output =
-        CreateFileW(script.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
+        CreateFileW(script.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, FILE_ATTRIBUTE_NORMAL, nullptr);
     if (output == INVALID_HANDLE_VALUE)
         return FALSE;
     DWORD written = 0;
