@@ -13,17 +13,6 @@
 namespace
 {
 constexpr uint32_t HELP_PAGE = 1;
-
-// Presses keys in the next window that shows, and keeps a picture of it when somebody wants to see it.
-void Press(const std::string& keys)
-{
-    const std::string picture =
-        std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/alert-$$.png; " : std::string();
-    const std::string command =
-        "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync $id; " + picture +
-        "xdotool key --delay 50 " + keys + ") &";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-}
 }     // namespace
 
 TEST(Alert, IsPrintedWhereNobodyCanAnswer)
@@ -67,14 +56,14 @@ TEST_ON_DISPLAY(Alert, IsAnsweredByKeys)
     unsetenv("KY_UNATTENDED");
 
     const char* text = "The graphics adapter of this computer has a driver that is known to make trouble.";
-    Press("Return");
+    PressInNextWindow("Return");
     EXPECT_TRUE(AlertAsk(text, "Would you like to continue?", HELP_PAGE));
-    Press("Tab Return");
+    PressInNextWindow("Tab Return");
     EXPECT_FALSE(AlertAsk(text, "Would you like to continue?", HELP_PAGE));
-    Press("Tab Return Tab Return");     // the link leaves it open
+    PressInNextWindow("Tab Return Tab Return");     // the link leaves it open
     AlertShow(text, HELP_PAGE);
     EXPECT_EQ(root.Read("opened"), "https://s/support/3d-init-failure.html\n");
-    Press("space");
+    PressInNextWindow("space");
     DnErrorShow("Unable To Open Archive File\n\nKyrovan is unable to access its archive file C:\\Ky.dat.");
     SettingUseFile(nullptr);
 }

@@ -51,17 +51,6 @@ std::string Execute(const char16_t* command, HANDLE cancel)
     return log.Data();
 }
 
-// Once the window shows and a command has waited for more: presses the key, and keeps a picture when somebody wants to see it.
-void Press(const std::string& key, const std::string& wait)
-{
-    const std::string picture =
-        std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/diagnosis-$$.png; " : std::string();
-    const std::string command =
-        "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync $id; " + wait + "; " +
-        picture + "xdotool key " + key + ") &";
-    ASSERT_EQ(std::system(command.c_str()), 0);
-}
-
 HANDLE NewEvent()
 {
     return CreateEventW(nullptr, TRUE, FALSE, nullptr);
@@ -173,7 +162,7 @@ TEST_F_ON_DISPLAY(Diag, CancelsAndShowsResults)
     for (const char* key : {"Return", "alt+F4"})     // the button, and the cross of the window
     {
         WriteProgram("ip", "exec sleep 1000");     // which would tell of adapters
-        Press(key, "true");
+        PressInNextWindow(key);
         DiagRunDialog(u"C:\\canceled.txt");
         EXPECT_TRUE(m_root.Read("canceled.txt").ends_with("Test canceled\r\n<EOF>\r\n")) << key;
         EXPECT_EQ(m_root.Read("opened"), opened) << key;
@@ -181,8 +170,8 @@ TEST_F_ON_DISPLAY(Diag, CancelsAndShowsResults)
         for (const char* file : {"ip", "canceled.txt", "log.txt"})
             std::filesystem::remove(m_root / file);
         const std::string log = (m_root / "log.txt").string();
-        Press(key, "until grep -qs EOF " + log + " && ! grep -qs Diag /proc/" + std::to_string(getpid()) +
-                       "/task/*/comm; do sleep 0.05; done");
+        PressInNextWindow(key, "until grep -qs EOF " + log + " && ! grep -qs Diag /proc/" + std::to_string(getpid()) +
+                                   "/task/*/comm; do sleep 0.05; done");
         DiagRunDialog(u"C:\\log.txt");
         EXPECT_TRUE(m_root.Read("log.txt").ends_with("Test complete\r\n<EOF>\r\n")) << key;
         opened += log + "\n";

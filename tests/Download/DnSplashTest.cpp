@@ -11,13 +11,7 @@ TEST_ON_DISPLAY(DnInstallLocationDialog, IsAnsweredByKeys)
     unsetenv("KY_UNATTENDED");
     const auto ask = [](const std::string& keys, bool isUninstall, bool patches)
     {
-        const std::string picture =
-            std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/location-$$.png; " : "";
-        const std::string press =
-            "(id=$(xdotool search --sync --onlyvisible --name Kyrovan); xdotool windowfocus --sync "
-            "$id; " +
-            picture + "xdotool key --delay 50 " + keys + ") &";
-        EXPECT_EQ(std::system(press.c_str()), 0);
+        PressInNextWindow(keys);
         return DnInstallLocationDialog(u"C:\\Program Files\\Kyrovan\\Ky.exe", isUninstall, patches);
     };
     EXPECT_EQ(ask("Return", false, false), MainInstallAnswer::RUN_INSTALLED);

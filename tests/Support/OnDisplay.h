@@ -46,3 +46,16 @@ inline bool PassesOnDisplay(const std::string& test, const std::string& setUp = 
         EXPECT_TRUE(PassesOnDisplay(#FIXTURE ".DISABLED_" #NAME __VA_OPT__(, ) __VA_ARGS__));                          \
     }                                                                                                                  \
     TEST_F(FIXTURE, DISABLED_##NAME)
+
+// Presses keys, "Tab Return", in the next window of the game that shows, after the commands given. It doesn't wait for that: the
+// caller shows the window. A search fails when another window goes away meanwhile, as the one before does.
+inline void PressInNextWindow(const std::string& keys, const std::string& before = "true")
+{
+    const std::string picture =
+        std::getenv("KY_PICTURES") ? "sleep 0.5; import -window root $KY_PICTURES/window-$$.png; " : "";
+    const std::string goesThere =
+        "timeout 300 sh -c 'until id=$(xdotool search --sync --onlyvisible --name Kyrovan) && "
+        "xdotool windowfocus --sync $id; do sleep 0.05; done' 2>/dev/null; ";
+    const std::string command = "(" + goesThere + before + "; " + picture + "xdotool key --delay 50 " + keys + ") &";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+}
