@@ -12,15 +12,15 @@ TEST(FcWait, IsLongWhereFilesComeSlowly)
         uint32_t size;     // that comes in each second
         bool isGenuine;
         uint32_t seconds;
-        bool isLong, isStuck;
+        bool isLong;
     } cases[] = {
-        {"nothing comes, but not for long", 0, false, 4, false, false},
-        {"nothing comes", 0, false, 5, true, true},
-        {"a trickle", 100, false, 6, true, true},
-        {"a small file in each second", 100, true, 6, true, false},
-        {"one on a quick line", 100000, true, 1000, false, false},
-        {"one on a slow line", 32000, true, 12, true, false},
-        {"a large one that has yet to show what it is worth", 32000, false, 60, true, false},
+        {"nothing comes, but not for long", 0, false, 4, false},
+        {"nothing comes", 0, false, 5, true},
+        {"a trickle", 100, false, 6, true},
+        {"a small file in each second", 100, true, 6, true},
+        {"one on a quick line", 100000, true, 1000, false},
+        {"one on a slow line", 32000, true, 12, true},
+        {"a large one that has yet to show what it is worth", 32000, false, 60, true},
     };
     for (const auto& c : cases)
     {
@@ -33,7 +33,6 @@ TEST(FcWait, IsLongWhereFilesComeSlowly)
                 wait.OnGenuineFile();
         }
         EXPECT_EQ(wait.LevelIfToBlame() != 0, c.isLong) << c.what;
-        EXPECT_EQ(wait.IsStuck(), c.isStuck) << c.what;
         EXPECT_EQ(wait.Ms(), 0u) << "another server may be no better: " << c.what;
     }
 }

@@ -413,7 +413,8 @@ void FileServer::SendPiece(Line& line, Peer& peer)
 {
     constexpr size_t MOST = 1400, LAST = 2000;
     const Fault& fault = peer.fault;
-    const size_t end = fault.deed == HANGS_UP_AMID ? peer.body.size() / 2 : peer.body.size();
+    const size_t amid = fault.speed ? std::min<size_t>(fault.size, peer.body.size()) : peer.body.size() / 2;
+    const size_t end = fault.deed == HANGS_UP_AMID ? amid : peer.body.size();
     size_t size = std::min(MOST, end - peer.sent);
     uint32_t delay = 0;
     if (fault.deed == TRICKLES)
@@ -421,8 +422,8 @@ void FileServer::SendPiece(Line& line, Peer& peer)
         size = std::min<size_t>(size, 300);
         delay = 3000;
     }
-    const bool isTired = peer.sent >= fault.size || peer.sent + LAST >= end;
-    if (fault.deed == FORGES || (fault.deed == TIRES && isTired))
+    const bool isQuick = fault.deed == TIRES && peer.sent < fault.size && peer.sent + LAST < end;
+    if (fault.speed && !isQuick)
     {
         size = std::min<size_t>(size, fault.speed);
         delay = static_cast<uint32_t>(1000 * size / fault.speed);

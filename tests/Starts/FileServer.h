@@ -69,7 +69,7 @@ enum Deed : uint8_t
     SKIPS,     // it, and sends what comes next
     TRICKLES,
     LATE,     // once the player has waited for some time
-    // These choose a size and a speed:
+    // These choose a size and a speed, and so may HANGS_UP_AMID:
     FORGES,     // the file
     TIRES,      // goes on at that speed after so many bytes, but for the last ones of the file at the latest
     DEEDS

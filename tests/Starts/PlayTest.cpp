@@ -322,6 +322,7 @@ TEST(Play, DoesntWaitForLargeFalseFiles)
 {
     constexpr Fault FALSE_MAP = {MAP_ITSELF, FORGES, 0, ALWAYS, 2900000, 18000},
                     FALSE_PROGRAM = {PROGRAM, FORGES, 0, ALWAYS, 8000000, 18000};
+    const std::vector<Fault> FALSE_TABLE = {{ANNOUNCE, HIGHER_TABLE}, {TABLE, FORGES, 0, ALWAYS, 60000000, 18000}};
     const struct
     {
         const char* what;
@@ -340,6 +341,19 @@ TEST(Play, DoesntWaitForLargeFalseFiles)
           .deeds = "025",
           .speed = 48000},
          50},
+        {"three have a newer table of which they never send all, and a slow line brings large files",
+         {.servers = {{0, 60}, {1, 5, FALSE_TABLE}, {2, 250, FALSE_TABLE}, {3, 250, FALSE_TABLE}},
+          .deeds = "2",
+          .speed = 24000},
+         20},
+        {"the line breaks when another server has nearly brought a map",
+         {.servers = {{0, 60}, {1, 5, {{MAP_ITSELF, HANGS_UP_AMID, 0, ALWAYS, 12000, 300}}}},
+          .deeds = "2",
+          .speed = 64000},
+         10},
+        {"a map that the player has given up",
+         {.servers = {{0, 60}, {1, 5, {{MAP_ITSELF, TRICKLES}}}}, .deeds = "e1", .speed = 24000},
+         0},
     };
     for (const auto& c : cases)
     {

@@ -152,6 +152,14 @@ void DropIfUnused(Item& item)
     delete &item;
 }
 
+Item& AddItem(const FcFile& file)
+{
+    auto* item = new Item(file);
+    s_state->items.Insert(*item);
+    ++s_state->created;
+    return *item;
+}
+
 void SetInFlight(Item& item)
 {
     s_state->flight.Append(item);
@@ -246,9 +254,7 @@ void AddFiles(Request& request, std::span<const FcFile> files)
         Item* item = s_state->items.Find(file.version);
         if (!item)
         {
-            item = new Item(file);
-            s_state->items.Insert(*item);
-            ++s_state->created;
+            item = &AddItem(file);
             if (presence.isPending)
                 MarkDone(*item, true);
         }
@@ -689,13 +695,26 @@ void FcOnServer(const FcServerInfo& info)
     FindTableIfDue();
 }
 
-FcWanted FcGetAwaited()
+FcWanted FcGetAwaited(FileId table)
 {
     const FcGuard guard(g_fcLock);
+    if (table != s_state->announced.dependencies)
+        return {table == s_state->tableVersion ? FILE_ID_NONE : table};
     const Item* item = s_state->flight.First();
-    while (item && (item->file.version == FILE_ID_NONE || item->isDone))
+    while (item && (item->isDone || item->waiting.empty()))
         item = s_state->flight.Next(*item);
     return item ? FcWanted{item->file.version, item->reference} : FcWanted{};
+}
+
+bool FcGoOnWith(const FcWanted& file)
+{
+    const FcGuard guard(g_fcLock);
+    Item* item = s_state->items.Find(file.version);
+    if (!item || item->isDone || item->flight.IsLinked())
+        return false;
+    item->reference = file.reference;
+    SetInFlight(*item);
+    return true;
 }
 
 bool FcIsOfUse(const FcServerInfo& info)
@@ -723,12 +742,16 @@ bool FcOnFileReceived(FcReceived&& file)
     return true;
 }
 
-bool FcOnRivalFile(FcReceived&& file)
+bool FcOnRivalFile(FcReceived&& file, FileId table)
 {
     const FcGuard guard(g_fcLock);
     Item* item = s_state->items.Find(file.version);
-    if (!item || !item->flight.IsLinked() || std::exchange(item->isOfRival, true))
+    const FcFile own = {table, FC_FILE_DEPENDENCIES};
+    if (!item && file.version == table && !FcArchiveCheck(own, HIGHEST_PRIORITY).isPresent)
+        item = &AddItem(own);
+    if (!item || item->isDone)
         return false;
+    item->isOfRival = true;
     MarkDone(*item, false);
     FcArchiveReceive(std::move(file), item->reference);
     return true;
@@ -763,23 +786,23 @@ bool CameFromThisServer(const Item& item)
     return item.line == s_state->lostLines;
 }
 
-// A server may have given its table the id of another file, which is wanted by now.
-bool IsWanted(const FcFile& file)
-{
-    const Item* item = s_state->items.Find(file.version);
-    return item && item->file == file && !item->waiting.empty();
-}
-
-// The selected server may still bring it.
-bool IsOfUselessRival(const FcFile& file)
+// Whether nothing more is to be done about a file that was of no use.
+bool IsOverWith(const FcFile& file)
 {
     Item* item = s_state->items.Find(file.version);
-    if (!std::exchange(item->isOfRival, false))
+    if (item && std::exchange(item->isOfRival, false))     // the selected server may still bring it
+    {
+        MarkMissing(*item);
+        DropIfUnused(*item);     // a table that only this server has announced
+        FcSrvOnRivalJudged(file.version, false);
+        StartOver();
+        FcPump();
+        return true;
+    }
+    // A server may have given its table the id of another file, which is wanted by now.
+    if (item && item->file == file && !item->waiting.empty())
         return false;
-    MarkMissing(*item);
-    FcSrvOnRivalJudged(file.version, false);
-    StartOver();
-    FcPump();
+    FcArchiveForget(file.version);
     return true;
 }
 }
@@ -810,9 +833,7 @@ void FcOnFileStored(FileId version)
 void FcRefetchFile(const FcFile& file)
 {
     const FcGuard guard(g_fcLock);
-    if (!IsWanted(file))
-        return FcArchiveForget(file.version);
-    if (IsOfUselessRival(file))
+    if (IsOverWith(file))
         return;
     AddOwn(file);
     Item* item = s_state->items.Find(file.version);
@@ -862,9 +883,7 @@ void FcReportCorruptFile(const FcFile& file, FcDepError error)
     // A server may have called it by the id of another file, which stays.
     if (FileArchiveFindStream(s_state->archive, file.version, FC_STREAM_ARRIVED))
         FcDropContent(FileGetBackend(s_state->archive), file.version);
-    if (!IsWanted(file))
-        return FcArchiveForget(file.version);
-    if (IsOfUselessRival(file))
+    if (IsOverWith(file))
         return;
     // Who has a table can do without a newer one.
     const bool isNeeded = !s_state->table || file.base == FC_FILE_PROGRAM;

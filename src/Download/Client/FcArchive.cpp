@@ -215,7 +215,8 @@ private:
             s_state->bytesInMemory += job.bodySize - uint64_t{sizeBefore};
         m_mustEnd = ExeTimeGetMs() - m_start >= ROUND_MS;
 
-        FcJob* const next = s_state->queues[m_isForGame][queuedPriority].Next(job);
+        const Queue& queue = s_state->queues[m_isForGame][queuedPriority];
+        FcJob* const next = queue.Next(job);
         switch (step)
         {
         case FcStep::GENUINE:
@@ -227,7 +228,8 @@ private:
             Validate(job);
             if (job.priority == queuedPriority)
                 return &job;
-            break;
+            Enqueue(job);
+            return queue.First();     // others may have left the queue
         case FcStep::READING:
             m_isReading = true;
             break;
@@ -244,7 +246,7 @@ private:
         case FcStep::DAMAGED:
         case FcStep::CORRUPT:
             Refetch(job, step);
-            return s_state->queues[m_isForGame][queuedPriority].First();     // others may have left the queue
+            return queue.First();
         case FcStep::DONE:
             Finish(job);
             return next;

@@ -87,7 +87,11 @@ struct FcServerInfo
 };
 void FcOnServer(const FcServerInfo& info);     // has been selected; without a program: the selected one is lost
 
-FcWanted FcGetAwaited();     // the first file that the selected server owes, and no other one has brought
+// What another server with this table of files may be asked for, to show that it's better: the first wanted file that the selected
+// server owes, and nobody else has brought. Where that one has another table, it's the table itself. None: it needn't show anything.
+FcWanted FcGetAwaited(FileId table);
+bool FcGoOnWith(
+    const FcWanted& file);     // the server that is selected next sends it already; false when nobody wants it
 
 // With a program key, a server is of no use that has an older table of files than this client, or another program than that
 // table names. Announcements aren't signed, so one that has a newer table must show it.
@@ -96,9 +100,9 @@ bool FcIsOfUse(const FcServerInfo& info);
 // False when nobody has asked for it: its server is to be dropped.
 bool FcOnFileReceived(FcReceived&& file);
 
-// One that the selected server still owes, and another one has brought. FcSrvOnRivalJudged tells what it's worth, unless this is
-// false: then it was too late.
-bool FcOnRivalFile(FcReceived&& file);
+// What FcGetAwaited has told, from a server with this table. FcSrvOnRivalJudged tells what it's worth, unless this is false: then it
+// was too late.
+bool FcOnRivalFile(FcReceived&& file, FileId table);
 
 // What was asked for after this file won't be sent.
 void FcOnCancelReply(FileId last);

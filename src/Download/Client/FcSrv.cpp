@@ -220,28 +220,45 @@ void Use(FcServer& chosen)
         FcSrvSelect(chosen);
 }
 
-// A change would lose the file that is on its way. So another server is asked for it, too, and is used if it brings it first.
-void Race(FcServer& server, FcServer& used)
+// It has shown that it's better than the one in use.
+void Win(FcServer& server)
 {
-    const FcWanted file = FcGetAwaited();
+    if (s_state.selected)
+        s_state.selected->wait.Add(FALSE_MS);
+    Use(server);
+}
+
+// A change would lose the file that is on its way. So another server is asked for it, too, and is used if it brings it first.
+void Race(FcServer& server, const FcServer& used)
+{
+    const FcWanted file = FcGetAwaited(FileId{server.table});
     if (server.race.IsOn())
     {
         if (!server.race.isThere && file.version != server.race.file.version)
             Release(server);
         return;
     }
-    // It would hang up when it's asked for a file of another version.
-    const bool isOther = server.table != used.table || server.program != used.program;
-    if (isOther && used.wait.IsStuck())     // there is hardly anything to lose
-    {
-        used.wait.Add(FALSE_MS);
-        return Use(server);
-    }
-    if (isOther || file.version == FILE_ID_NONE || !IsBetter(server, used))
+    if (!IsBetter(server, used))
         return Release(server);
+    if (file.version == FILE_ID_NONE)     // there is nothing to lose
+        return server.table == used.table ? Use(server) : Win(server);
     server.race = {file, ExeTimeGetMs(), used.received};
     FcSrvSendWindow(server);
     SendRequest(server, {&file, 1});
+}
+
+// Once the one in use is lost: what has come of the file that both were to bring isn't.
+bool GoOnWithRival()
+{
+    FcServer* most = nullptr;
+    for (const auto& server : s_state.servers)
+        if (server->race.IsOn() && server->incomingBytes &&
+            (!most || server->incoming.body.size() > most->incoming.body.size()))
+            most = server.get();
+    if (!most || !FcGoOnWith(most->race.file))
+        return false;
+    Use(*most);
+    return true;
 }
 
 void FcSrvSelectServer()
@@ -255,8 +272,11 @@ void FcSrvSelectServer()
                 Race(*server, *s_state.selected);
         return;
     }
+    // Those that race still send what they would be asked for again.
+    if (!s_state.selected && GoOnWithRival())
+        return;
     for (const auto& server : s_state.servers)
-        if (server->race.IsOn() && !server->race.isThere)     // it still sends what it would be asked for again
+        if (server->race.IsOn() && !server->race.isThere)
             Release(*server);
 
     FcServer* const old = s_state.selected;
@@ -326,7 +346,7 @@ bool OnFile(FcServer& server)
     FcReceived file = std::exchange(server.incoming, {});
     if (s_state.selected != &server)
     {
-        server.race.isThere = FcOnRivalFile(std::move(file));
+        server.race.isThere = FcOnRivalFile(std::move(file), FileId{server.table});
         if (!server.race.isThere)
             Release(server);
         return true;
@@ -625,14 +645,11 @@ void WatchAwaited(TimeMs now)
     }
 }
 
-// Whether a server brings the file less than twice as quickly as the one in use, each by the size that it tells of.
+// Whether a server brings its file less than twice as quickly as the one in use, each by the size that it tells of.
 bool IsSlow(const FcServer& server, const FcServer& used)
 {
-    const auto part = [&](const FcServer& one, uint32_t received)
-    {
-        const bool isComing = one.incomingBytes && one.incoming.version == server.race.file.version;
-        return isComing ? static_cast<double>(received) / one.incomingBytes : 0;
-    };
+    const auto part = [](const FcServer& one, uint32_t received)
+    { return one.incomingBytes ? static_cast<double>(received) / one.incomingBytes : 0; };
     return part(server, server.received) <= 2 * part(used, used.received - server.race.usedReceived);
 }
 
@@ -855,9 +872,7 @@ void FcSrvOnRivalJudged(FileId version, bool isGenuine)
         return;
     if (!isGenuine)
         return Drop(**rival);
-    if (s_state.selected)
-        s_state.selected->wait.Add(FALSE_MS);
-    Use(**rival);
+    Win(**rival);
 }
 
 void FcSrvDropServer()

@@ -30,7 +30,6 @@ public:
     }
     uint32_t Open() const { return m_slow + m_since; }
     uint32_t LevelIfToBlame() const { return LevelOf(m_ms + Open()); }
-    bool IsStuck() const { return m_since >= FIRST_LEVEL_MS + m_bytes / SLOW_BYTES_IN_MS; }     // whatever the line
 
     // What has come since the last genuine file is of no use.
     void AddUseless()
@@ -43,7 +42,7 @@ public:
 private:
     static uint32_t LevelOf(uint32_t ms) { return static_cast<uint32_t>(std::bit_width(ms / FIRST_LEVEL_MS + 1)) - 1; }
 
-    static constexpr uint32_t USUAL_BYTES_IN_MS = 64, SLOW_BYTES_IN_MS = 16;
+    static constexpr uint32_t USUAL_BYTES_IN_MS = 64;
 
     uint32_t m_ms = 0;
     uint32_t m_slow = 0;                   // ms more than genuine files need on a usual line
