@@ -13,6 +13,7 @@
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Exe/ExeTime.h"
 #include "Support/TestKey.h"
 #include "Support/TestRoot.h"
 
@@ -537,6 +538,7 @@ public:
                                 .program = IdNumber(program)};
         std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(&info), sizeof info);
         m_server.state = FcServerState::CONNECTED;
+        m_server.lastTried = ExeTimeGetMs();
         m_isAccepted = FcSrvOnData(m_server, bytes);
         if (m_isAccepted)
             FcSrvSelect(m_server);
@@ -544,6 +546,11 @@ public:
     ~Announcing() { FcSrvDropServer(); }
 
     bool IsAccepted() const { return m_isAccepted; }
+    void LetWait(uint32_t ms)
+    {
+        const FcGuard guard(g_fcLock);
+        m_server.wait.Pass(ms);
+    }
     bool HasFailed() const
     {
         const FcGuard guard(g_fcLock);
@@ -690,6 +697,15 @@ TEST_F(FcArchive, IsOutdatedOnceItHasANewerSignedTable)
         const Announcing server(1, PROGRAM);
         ASSERT_TRUE(Until([] { return FcOnFileReceived(Pack(TABLES[1], SignedTable(0))); }));
         EXPECT_TRUE(Until([&] { return server.HasFailed(); })) << "it has none";
+        EXPECT_FALSE(FcIsOutdated());
+    }
+    {
+        Announcing server(1, PROGRAM);
+        FcReceived damaged = Pack(TABLES[1], SignedTable(1));
+        ++damaged.check;
+        server.LetWait(10000);
+        ASSERT_TRUE(Until([&] { return FcOnFileReceived(FcReceived(damaged)); }));
+        EXPECT_TRUE(Until([&] { return server.HasFailed(); })) << "and then nobody speaks of it";
         EXPECT_FALSE(FcIsOutdated());
     }
     {

@@ -838,12 +838,16 @@ void FcRefetchFile(const FcFile& file)
     AddOwn(file);
     Item* item = s_state->items.Find(file.version);
     MarkMissing(*item);
+    const bool isAgain = std::exchange(item->isWholeNext, true);
     if (CameFromThisServer(*item))
-        FcSrvOnFileJudged(false);
-    if (std::exchange(item->isWholeNext, true) && CameFromThisServer(*item))
     {
-        item->isLast = std::exchange(item->hasCostLine, true);     // the next server may have it whole
-        FcSrvDropServer();
+        if (isAgain)     // the next server may have it whole
+            item->isLast = std::exchange(item->hasCostLine, true);
+        // From here on there may be another server, and the item may have ended.
+        const uint32_t line = s_state->lostLines;
+        FcSrvOnFileJudged(false);
+        if (isAgain && line == s_state->lostLines)
+            FcSrvDropServer();
     }
     FcPump();
 }
