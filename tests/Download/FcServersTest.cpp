@@ -220,10 +220,11 @@ TEST(FcServers, AreKeptByHowMuchWorseTheyAreThanTheBest)
         const char* what;
         uint32_t best, other, kept;
     } cases[] = {
-        {"less than a second is none", 0, 999, 0},
+        {"hardly more is none", 20, 240, 0},
+        {"one that is far away", 20, 800, 750},
         {"all were slow", 40000, 43000, 3000},
         {"none is so good that it costs nothing", 4000, 5100, 5000},
-        {"it may have its turn again some day", 0, 90000, 74000},
+        {"it may have its turn again some day", 0, 90000, 74750},
     };
     for (const auto& c : cases)
     {

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace
 {
 // ------------------------------------------------------------------------------------------------ what must hold
@@ -197,6 +199,18 @@ TEST(Starts, GoOnWithAnotherServerOnceOneHasKeptThePlayerWaiting)
         EXPECT_LT(next.seconds, 3);
         EXPECT_LT(next.secondsMore, 3);
     }
+}
+
+// They take turns, so either may come first.
+TEST(Starts, BeginWithTheNearServerOfAGroupOnceTheFarOneIsKnown)
+{
+    const FreshMachine machine;
+    const Scenario scenario = {.servers = {{2, 5}, {6, 200}}};
+    std::vector<double> seconds;
+    for (int start = 0; start < 10; ++start)
+        seconds.push_back(Start(scenario).seconds);
+    const auto isFar = [](double one) { return one > 0.5; };
+    EXPECT_EQ(std::ranges::count_if(seconds, isFar), 1) << testing::PrintToString(seconds);
 }
 
 TEST(Starts, WaitForNoServerWhoseNameLeadsElsewhereNow)

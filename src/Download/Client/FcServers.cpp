@@ -11,11 +11,11 @@ constexpr uint32_t NO_GROUP = FcServers::GROUPS;     // no name has led to it ye
 
 constexpr uint32_t QUICK_MS = 200;         // nobody waits for a server that is quicker still
 constexpr uint32_t PATIENCE_MS = 3000;     // for better ones, once another is there
-constexpr uint32_t SECOND_MS = 1000;
+constexpr uint32_t KEPT_STEP_MS = 250;
 
 // No more than three levels after the best one, so that whoever is of use again has a chance. With less, evenings on a slow line
 // would make those as good as new that have kept the player out.
-constexpr uint32_t MOST_KEPT_MS = 15 * FcWait::FIRST_LEVEL_MS - SECOND_MS;
+constexpr uint32_t MOST_KEPT_MS = 15 * FcWait::FIRST_LEVEL_MS - KEPT_STEP_MS;
 
 // Spans may be longer than half of what the clock counts, when one server has done for weeks.
 uint32_t Since(TimeMs then, TimeMs now)
@@ -48,7 +48,7 @@ std::vector<FcKeptServer> FcServers::Keep() const
     {
         const uint32_t more = std::min(server->wait.Ms() - least, MOST_KEPT_MS);
         if (server->program || more || server->group == NO_GROUP)
-            kept.push_back({server->address.ip, server->name, more / SECOND_MS * SECOND_MS});
+            kept.push_back({server->address.ip, server->name, more / KEPT_STEP_MS * KEPT_STEP_MS});
     }
     return kept;
 }

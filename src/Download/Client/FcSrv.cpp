@@ -705,6 +705,7 @@ void FcSrvSelect(FcServer& server)
         FcSrvOnDisconnect(*s_state.selected);
     s_state.selected = s_state.latest = &server;
     server.race.End();
+    server.wait.AtLeast(server.latency);
     server.lastReceived = server.lastActive = ExeTimeGetMs();
     Keep(s_state.kept.port, ExeAddrGetPort(server.address));
 

@@ -15,6 +15,7 @@ public:
     explicit FcWait(uint32_t ms) : m_ms(ms) {}
 
     void Add(uint32_t ms) { m_ms += ms; }
+    void AtLeast(uint32_t ms) { m_ms = std::max(m_ms, ms); }
     uint32_t Ms() const { return m_ms; }
     // 0 for the best. Each level is twice as wide as the one before.
     uint32_t Level() const { return LevelOf(m_ms); }
