@@ -98,6 +98,8 @@ struct FcWanted
 {
     FileId version = FILE_ID_NONE;
     FileId reference = FILE_ID_NONE;     // the version against which it may come, or none
+
+    bool operator==(const FcWanted&) const = default;
 };
 static_assert(sizeof(FcWanted) == 8);
 

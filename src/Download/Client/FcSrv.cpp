@@ -234,7 +234,7 @@ void Race(FcServer& server, const FcServer& used)
     const FcWanted file = FcGetAwaited(FileId{server.table});
     if (server.race.IsOn())
     {
-        if (!server.race.isThere && file.version != server.race.file.version)
+        if (!server.race.isThere && file != server.race.file)
             Release(server);
         return;
     }
@@ -351,9 +351,6 @@ bool OnFile(FcServer& server)
             Release(server);
         return true;
     }
-    for (const auto& other : s_state.servers)
-        if (other->race.file.version == file.version && !other->race.isThere)
-            Release(*other);
     return FcOnFileReceived(std::move(file));
 }
 
