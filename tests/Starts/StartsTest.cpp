@@ -235,11 +235,14 @@ TEST(Starts, BeginWithTheSoundServerAfterANewVersionCameOut)
 
 TEST(Starts, DontWaitLongForAServerThatHasDoneWellAndIsSilentNow)
 {
-    const FreshMachine machine;
-    Start({.servers = {{0, 20, {{ANNOUNCE, HANGS_UP}}}, {1, 250}}});
-    const Scenario scenario = {.servers = {{0, 250}, {1, 60, {{ANNOUNCE, SILENT}}}}};
-    EXPECT_LT(Start(scenario).seconds, 6);
-    EXPECT_LT(Start(scenario).seconds, 2);
+    for (const Fault fault : {Fault{CONNECT, SILENT}, Fault{ANNOUNCE, SILENT}})
+    {
+        const FreshMachine machine;
+        Start({.servers = {{0, 250}, {1, 5, {{CONTENT, TRICKLES}}}}});
+        const Scenario scenario = {.servers = {{0, 250, {fault}}, {1, 5}}};
+        for (const double most : {6, 6, 1})
+            EXPECT_LT(Start(scenario).seconds, most);
+    }
 }
 
 // The fewer there are in a group, the more often each is tried meanwhile: a sound one that is alone would come last.
