@@ -240,6 +240,13 @@ TEST(Play, GetsPastRareMixtures)
          {-1, 1, 70000, {{7, 60}, {11, 60, {{MAP_ITSELF, TRICKLES}}}}, ~0u, "epes"}},
         {"one is slow to send maps, but not for long enough to be left in any one start",
          {-1, 1, 0, {{3, 250}, {10, 60, {{MAP_ITSELF, TRICKLES}}}}}},
+        {"a new version comes out, and one speaks of a still newer table",
+         {-1,
+          2,
+          8000,
+          {{6, 400},
+           {10, 150, {{CONNECT, ONLY_80}, {ANNOUNCE, HIGHER_TABLE}, {TABLE, OLD}}},
+           {9, 150, {{CONNECT, ONLY_80}}}}}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Play(c.scenario), "") << c.what;

@@ -747,7 +747,8 @@ bool FcOnRivalFile(FcReceived&& file, FileId table)
     const FcGuard guard(g_fcLock);
     Item* item = s_state->items.Find(file.version);
     const FcFile own = {table, FC_FILE_DEPENDENCIES};
-    if (!item && file.version == table && !FcArchiveCheck(own, HIGHEST_PRIORITY).isPresent)
+    const bool isNews = file.version == table && !s_state->isOutdated;     // the archive holds one newer table at most
+    if (!item && isNews && !FcArchiveCheck(own, HIGHEST_PRIORITY).isPresent)
         item = &AddItem(own);
     if (!item || item->isDone)
         return false;
