@@ -120,7 +120,7 @@ void WaitForBytes(uint32_t count)
 TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
 {
     constexpr uint32_t MOST = 0x3F00000;
-    const std::string file = Header(100, 50);
+    const std::string file = Header(100, 50), many = Message(0xF1, 1, std::string(20000, 'x'));
     const struct
     {
         const char* what;
@@ -135,6 +135,8 @@ TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
         {"the next sequence", Message(0xF2, 9) + Message(0xF2, 9) + Message(0xF3, 9), true},
         {"a sequence too far", Message(0xF3, 9), false},
         {"the sequence before", Message(0xF0, 9), false},
+        {"many notices", many, false},
+        {"the same beside a file", Header(50000, 50000) + Message(0xF1, 6, std::string(30000, 'x')) + many, true},
         {"a short notice", Message(0xF1, 1), false},
         {"a short info", INFO.substr(0, 2) + "\x1F\0"s + INFO.substr(4, 27), false},
         {"another program's version counts", Info(5001, 0, 5002), true},

@@ -76,6 +76,7 @@ struct FcServer
     FcReceived incoming;            // the file that arrives
     uint32_t incomingBytes = 0;     // as it travels; 0 when there is none
     uint32_t received = 0;          // file data on this line
+    uint32_t notices = 0;           // bytes of these
 
     bool IsAwaited() const { return state == FcServerState::CONNECTING || state == FcServerState::CONNECTED; }
     bool IsOpen() const { return state == FcServerState::CONNECTED || state == FcServerState::ANNOUNCED; }
@@ -104,7 +105,7 @@ public:
 
     // Where a name leads now, which may be elsewhere each time: a new address begins with the most that the player has waited
     // because of any other. One that is known, whatever the port, keeps its turn, but changes its group.
-    void SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now);
+    void SetAddresses(uint32_t name, std::span<const ExeAddress> found, TimeMs now);
 
     // The server of a group whose turn it is, of those below a level whose last race is so long ago; null while the group must wait.
     // Those that have announced themselves in this run come first.

@@ -40,6 +40,7 @@ constexpr uint32_t MOST_CONNECTING_MS = 10000;     // some networks let only one
 constexpr uint32_t MOST_SILENT_MS = 30000;         // until a server announces itself
 constexpr uint32_t MOST_IDLE_MS = 360000;
 constexpr uint32_t WORTH_A_CHANGE_MS = 50;
+constexpr uint32_t MOST_NOTICES = 10000;     // bytes on a line that brings no files
 
 // What the player has waited at least.
 constexpr uint32_t LOST_MS = 2500;         // because of a line
@@ -393,6 +394,13 @@ bool TakeNothing(FcServer&, std::span<const uint8_t>)
     return true;
 }
 
+// Nobody needs them, and they take a part of the line.
+bool TakeNotice(FcServer& server, std::span<const uint8_t> message)
+{
+    server.notices += static_cast<uint32_t>(message.size());
+    return server.notices <= MOST_NOTICES + server.received;
+}
+
 bool TakeFileData(FcServer& server, std::span<const uint8_t> message)
 {
     return OnFileData(server, message.subspan(sizeof(FcHeader)));
@@ -416,7 +424,7 @@ struct Incoming
     bool (*take)(FcServer& server, std::span<const uint8_t> message);
 };
 constexpr Incoming INCOMING[] = {
-    {FcType::NOTICE, false, 8, TakeNothing},
+    {FcType::NOTICE, false, 8, TakeNotice},
     {FcType::SERVER_INFO, false, sizeof(FcServerInfoMsg), TakeAs<FcServerInfoMsg, OnServerInfo>},
     {FcType::FILE_HEADER, true, sizeof(FcFileHeaderMsg), TakeAs<FcFileHeaderMsg, OnFileHeader>},
     {FcType::FILE_DATA, true, sizeof(FcHeader), TakeFileData},
@@ -457,7 +465,7 @@ bool OnConnected(FcServer& server, W9xSocketRec* socket)
     server.pace = {};
     server.splitter = {};
     server.cancels = 0;
-    server.received = 0;
+    server.received = server.notices = 0;
     return !s_state.isStopping;
 }
 
