@@ -108,6 +108,25 @@ TEST(FcServers, TakeTurnsAndRest)
     EXPECT_EQ(tried(NOW + 0x90000000), 2);
 }
 
+// Nobody answers at any of one name, which may have hundreds: the other one's turn comes soon.
+TEST(FcServers, FewOfAName)
+{
+    FcServers servers;
+    std::vector<ExeAddress> many;
+    for (uint8_t i = 1; i < 80; ++i)
+        many.push_back(Address(i));
+    servers.SetAddresses(0, many, NOW);
+    servers.SetAddresses(3, std::array{Address(0)}, NOW);
+    uint32_t tries = 1;
+    for (TimeMs now = NOW; FcServer* const tried = servers.NextToTry(0, ANY_LEVEL, 0, now); now += 5000, ++tries)
+    {
+        tried->lastTried = now;
+        if (tried->name == 3)
+            break;
+    }
+    EXPECT_LE(tries, 4u);
+}
+
 // Else many silent ones would hold up a sound one whose line has broken.
 TEST(FcServers, OneThatHasAnnouncedItselfComesFirst)
 {
@@ -187,7 +206,7 @@ TEST(FcServers, AreForgottenWhenTheirNameLeadsElsewhere)
             all.push_back(static_cast<int>(server->address.ip >> 24));
         return all;
     };
-    look({1, 2, 3, 4});
+    look({1, 2, 4});
     look({9}, 3);
     servers.begin()[0]->program = 5002;     // it has announced itself once
     servers.begin()[1]->state = FcServerState::CONNECTING;

@@ -7,6 +7,7 @@ namespace
 {
 constexpr ptrdiff_t MOST_CONNECTING = 5;
 constexpr uint32_t GROUP_REST_MS = 5000;
+constexpr size_t MOST_ADDRESSES = 3;     // of a name: whoever has many could else hold up the others, one after another
 constexpr uint32_t NO_GROUP = FcServers::GROUPS;     // no name has led to it yet
 
 constexpr uint32_t QUICK_MS = 200;         // nobody waits for a server that is quicker still
@@ -53,8 +54,9 @@ std::vector<FcKeptServer> FcServers::Keep() const
     return kept;
 }
 
-void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> addresses, TimeMs now)
+void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> found, TimeMs now)
 {
+    const std::span<const ExeAddress> addresses = found.first(std::min(found.size(), MOST_ADDRESSES));
     uint32_t waited = 0;
     for (const auto& server : m_servers)
         if (server->name == name)
