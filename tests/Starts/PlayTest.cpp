@@ -338,6 +338,9 @@ TEST(Play, DoesntWaitForLargeFalseFiles)
     } cases[] = {
         {"a map", {.servers = {{0, 60}, {1, 5, {FALSE_MAP}}}, .deeds = "02"}, 10},
         {"the program", {.state = 2, .servers = {{0, 60}, {1, 5, {FALSE_PROGRAM}}}, .deeds = "0"}, 10},
+        {"one that tells of few bytes, and sends next to none of them",
+         {.servers = {{0, 60}, {1, 5, {{MAP_ITSELF, FORGES, 0, ALWAYS, 20000, 200}}}}, .deeds = "2", .speed = 64000},
+         15},
         {"five hold up maps on a slow line",
          {.servers = {{0, 60},
                       {1, 5, {{MAP_ITSELF, TRICKLES}}},

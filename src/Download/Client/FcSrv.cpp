@@ -336,7 +336,6 @@ bool OnFileHeader(FcServer& server, const FcFileHeaderMsg& file)
         (s_state.selected != &server && FileId{file.version} != server.race.file.version))
         return false;
     server.incoming = {FileId{file.version}, file.check, file.size, {}};
-    server.incoming.body.reserve(file.transferSize);
     server.incomingBytes = file.transferSize;
     return true;
 }
@@ -650,12 +649,14 @@ void WatchAwaited(TimeMs now)
     }
 }
 
-// Whether a server brings its file less than twice as quickly as the one in use, each by the size that it tells of.
+// Whether a server brings its file less than twice as quickly as the one in use. That counts by bytes, too, since the sizes that they
+// tell of may be false.
 bool IsSlow(const FcServer& server, const FcServer& used)
 {
-    const auto part = [](const FcServer& one, uint32_t received)
-    { return one.incomingBytes ? static_cast<double>(received) / one.incomingBytes : 0; };
-    return part(server, server.received) <= 2 * part(used, used.received - server.race.usedReceived);
+    const double most = 2.0 * (used.received - server.race.usedReceived);
+    const auto part = [](const FcServer& one, double received)
+    { return one.incomingBytes ? received / one.incomingBytes : 0; };
+    return server.received <= most && part(server, server.received) <= part(used, most);
 }
 
 // Races take a part of the line, and memory.
@@ -877,7 +878,10 @@ void FcSrvOnRivalJudged(FileId version, bool isGenuine)
     if (rival == s_state.servers.end())     // it has hung up
         return;
     if (!isGenuine)
+    {
+        (*rival)->wait.Add(ExeTimeGetMs() - (*rival)->race.since);     // it has taken a part of the line
         return Drop(**rival);
+    }
     Win(**rival);
 }
 
