@@ -8,6 +8,7 @@
 #include <new>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -71,6 +72,19 @@ DWORD ExceptionCode(const siginfo_t& info, const CONTEXT& context)
     }
 }
 
+bool ReplacePage(void* page, size_t size)
+{
+    if (madvise(page, size, MADV_WIPEONFORK) == 0)     // only where no file is: another thread has replaced it by now
+        return true;
+    void* const other = mremap(page, 0, size, MREMAP_MAYMOVE);     // a second view, which only shared files can have
+    if (other == MAP_FAILED)
+        return false;
+    munmap(other, size);
+    // Asked of the system itself, as the thread sanitizer takes mmap for a write to the page.
+    constexpr int ACCESS = PROT_READ | PROT_WRITE, KIND = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED;
+    return syscall(SYS_mmap, page, size, ACCESS, KIND, -1, 0) != -1;
+}
+
 // Libraries share files with other programs, as the graphics driver does its cache of shaders, and count on room for all of
 // them. Where a full disk has none, or somebody has cut the file off, they go on with a page that only this program has.
 bool ReplaceLostPage(const siginfo_t& info)
@@ -79,11 +93,12 @@ bool ReplaceLostPage(const siginfo_t& info)
         return false;
     const auto size = static_cast<size_t>(sysconf(_SC_PAGESIZE));
     void* const page = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(info.si_addr) & ~(size - 1));
-    void* const other = mremap(page, 0, size, MREMAP_MAYMOVE);     // a second view, which only shared files can have
-    if (other == MAP_FAILED)
-        return false;
-    munmap(other, size);
-    return mmap(page, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
+    static constinit std::atomic_flag s_isReplacing;     // threads may miss the same page at once
+    while (s_isReplacing.test_and_set())
+        continue;
+    const bool isReplaced = ReplacePage(page, size);
+    s_isReplacing.clear();
+    return isReplaced;
 }
 
 void OnException(int signal, siginfo_t* info, void* signalContext)

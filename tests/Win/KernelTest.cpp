@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdarg>
@@ -27,6 +28,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -442,6 +444,42 @@ TEST(Exceptions, DontComeOfSharedFilesThatAreTooShort)
     EXPECT_EQ(failure(MAP_SHARED), 0u);
     EXPECT_EQ(failure(MAP_PRIVATE), EXCEPTION_ACCESS_VIOLATION) << "a damaged program or library";
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    close(file);
+}
+
+TEST(Exceptions, DontComeOfPagesThatSeveralThreadsMissAtOnce)
+{
+    const TestRoot root;
+    const int file = open((root / "file").c_str(), O_RDWR | O_CREAT, 0600);
+    constexpr size_t SIZE = 1 << 12;
+    constexpr int THREADS = 4;
+    const auto play = [file]
+    {
+        SetUnhandledExceptionFilter(nullptr);
+        int kept = 0;
+        constexpr int TIMES = 50;
+        for (int time = 0; time < TIMES; ++time)
+        {
+            void* const page = mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+            volatile char* const bytes = static_cast<char*>(page);
+            std::atomic<int> ready = 0;
+            std::vector<std::thread> threads;
+            for (int number = 0; number < THREADS; ++number)
+                threads.emplace_back(
+                    [&, number]
+                    {
+                        for (++ready; ready < THREADS;)
+                            continue;
+                        bytes[number] = 1;
+                    });
+            for (std::thread& thread : threads)
+                thread.join();
+            kept += bytes[0] + bytes[1] + bytes[2] + bytes[3];
+            munmap(page, SIZE);
+        }
+        return kept == TIMES * THREADS ? 0 : 2;
+    };
+    EXPECT_EQ(ChildProcess(play).Wait(), 0);
     close(file);
 }
 
