@@ -20,6 +20,15 @@ constexpr char16_t REPLACEMENT = 0xFFFD;
 constexpr char16_t ROOT_DRIVE = 'C';
 constexpr char16_t HOST_DRIVE = 'Z';
 
+// What names can have here, but not on Windows, stands for itself a little higher, among characters for private use.
+constexpr std::u16string_view ONLY_HERE = u"<>:\"|?*\\";
+constexpr char16_t STANDS_FOR = 0xF000;
+
+bool IsOnlyHere(int c)
+{
+    return c > 0 && ONLY_HERE.find(static_cast<char16_t>(c)) != ONLY_HERE.npos;
+}
+
 struct Folders
 {
     std::mutex lock;
@@ -39,7 +48,8 @@ std::u16string FromHost(const std::string& root, std::string_view path)
     const bool inside = path.starts_with(root) && (path.size() == root.size() || path[root.size()] == '/');
     std::u16string result{inside ? ROOT_DRIVE : HOST_DRIVE, ':'};
     std::u16string rest = WinTextFromHost(inside ? path.substr(root.size()) : path);
-    std::replace(rest.begin(), rest.end(), u'/', u'\\');
+    for (char16_t& c : rest)
+        c = c == '/' ? u'\\' : IsOnlyHere(c) ? static_cast<char16_t>(STANDS_FOR + c) : c;
     return result + (rest.empty() ? u"\\" : rest);
 }
 
@@ -55,6 +65,14 @@ Folders& State()
         return folders;
     }();
     return *state;
+}
+
+std::string NameToHost(std::u16string name)
+{
+    for (char16_t& c : name)
+        if (IsOnlyHere(c - STANDS_FOR))
+            c = static_cast<char16_t>(c - STANDS_FOR);
+    return WinTextToHost(name);
 }
 
 char16_t UpperLetter(char16_t c)
@@ -243,7 +261,7 @@ std::string WinPathToHost(const WCHAR* path)
     }
     std::string host = root;
     for (const std::u16string& name : full->names)
-        host += '/' + WinTextToHost(name);
+        host += '/' + NameToHost(name);
     if (host.empty())
         return "/";
     if (Exists(host))
@@ -254,7 +272,7 @@ std::string WinPathToHost(const WCHAR* path)
     bool exists = true;
     for (const std::u16string& part : full->names)
     {
-        std::string name = WinTextToHost(part);
+        std::string name = NameToHost(part);
         if (exists && !Exists(host + '/' + name))
         {
             name = FindName(host, name);
