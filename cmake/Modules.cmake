@@ -113,7 +113,7 @@ function(ky_compile_test target)
     if(WIN32)
         # Headers there stand for some of tests, as src/Windows does for src/Win.
         target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests/Windows)
-        target_compile_options(${target} PRIVATE "SHELL:-include ${CMAKE_SOURCE_DIR}/tests/Windows/Host.h")
+        target_compile_options(${target} PRIVATE "SHELL:-include \"${CMAKE_SOURCE_DIR}/tests/Windows/Host.h\"")
     endif()
     target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     # Test code runs once: optimising it would take half of its compile time.
