@@ -2,6 +2,7 @@
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Path.h"
 #include "Base/rtl/Profile.h"
 #include "Platform/Exe/ExeFile.h"
 #include "Platform/Install/InInstall.h"
@@ -11,6 +12,7 @@
 #include "Platform/Pref/PrInt.h"
 
 #include <optional>
+#include <string>
 
 namespace
 {
@@ -71,7 +73,15 @@ Owned<HProfile> Collect(HProfile others)
     return profile;
 }
 
-// The texts say with what the player logs in. They are the user's own, since all users of the computer can read the archive.
+// The texts say with what the player logs in. They are the user's own, since all users of the computer can read the archive. Each
+// folder of the game has its own: he may play from two, with two accounts or on the servers of two realms.
+std::u16string NameOfText(PrString row)
+{
+    char16_t folder[PATH_SIZE];
+    PathGetExeFolder(folder, PATH_SIZE);
+    return std::u16string(PrConstGetString(row)->name) + u' ' + folder;
+}
+
 void LoadTexts()
 {
     char16_t path[PATH_SIZE];
@@ -79,7 +89,7 @@ void LoadTexts()
     for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
     {
         char16_t text[PR_STRING_LENGTH];
-        OsRegGetString(key, PrConstGetString(row)->name, PR_STRING_LENGTH, text);
+        OsRegGetString(key, NameOfText(row).c_str(), PR_STRING_LENGTH, text);
         PrStoreString(row, text, PrSave::NO);
     }
     OsRegCloseKey(key);
@@ -90,7 +100,7 @@ void SaveTexts()
     char16_t path[PATH_SIZE];
     const HKEY key = OsRegCreateKey(HKEY_CURRENT_USER, InGetProductKey(PATH_SIZE, path), KEY_ALL_ACCESS);
     for (PrString row{}; (row = PrNextStringOfGroup(GROUP, row)) < PR_STRING_COUNT; ++row)
-        OsRegSetString(key, PrConstGetString(row)->name, PrGetString(row));
+        OsRegSetString(key, NameOfText(row).c_str(), PrGetString(row));
     OsRegCloseKey(key);
 }
 

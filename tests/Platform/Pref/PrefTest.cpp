@@ -1,11 +1,13 @@
 #include "Platform/Pref/PrApi.h"
 
 #include "Base/rtl/File.h"
+#include "Base/rtl/Path.h"
 #include "Base/rtl/Time.h"
 #include "Events/GameShow.h"
 #include "Events/PrefEvents.h"
 #include "Platform/Evt/EvtApi.h"
 #include "Platform/Exe/ExeThread.h"
+#include "Platform/Os/OsPath.h"
 #include "Platform/Os/OsUrl.h"
 #include "Platform/Pref/PrInt.h"
 #include "Platform/Pref/PrRecord.h"
@@ -497,6 +499,37 @@ TEST_F(Pref, WithWhatAPlayerLogsInOnlyHisOwnUserLearns)
     std::filesystem::remove_all(root / "Users");
     std::filesystem::rename(root / "Others", root / "Users");
     expect(u"player@example.com", u"Test Hero");
+}
+
+// A player may have two: for two accounts, or for the servers of two realms.
+TEST_F(Pref, EachFolderOfTheGameKnowsWithWhatItsPlayerLogsIn)
+{
+    for (const char* folder : {"one", "two"})
+    {
+        std::filesystem::create_directory(root / folder);
+        std::filesystem::copy_file("/proc/self/exe", root / folder / "Ky.exe");
+    }
+    for (const char* step : {"LogsIn", "StartsAgain"})
+        for (const char* folder : {"one", "two"})
+        {
+            ChildProcess process({(root / folder / "Ky.exe").string(), "--gtest_also_run_disabled_tests",
+                                  std::string("--gtest_filter=PrefStart.DISABLED_") + step});
+            EXPECT_EQ(process.Wait(), 0) << folder << " " << step;
+        }
+}
+static std::u16string AccountOfFolder()
+{
+    char16_t folder[PATH_SIZE];
+    PathGetExeFolder(folder, PATH_SIZE);
+    return folder;
+}
+TEST_F(PrefStart, DISABLED_LogsIn)
+{
+    RunOnce([] { PrSetString(PR_STRING_EMAIL, AccountOfFolder().c_str()); });
+}
+TEST_F(PrefStart, DISABLED_StartsAgain)
+{
+    RunOnce([] { EXPECT_EQ(PrGetString(PR_STRING_EMAIL), AccountOfFolder()); });
 }
 
 // Nor do changes count no more that were made meanwhile, or come back when the disk fails again.
