@@ -70,6 +70,7 @@ TEST_F(TradeTest, OneStepAfterTheOther)
 
     m_server.Say(In::TradePartnerCleared{});
     EXPECT_EQ(Buttons(), "M-C") << "what was accepted is no longer there";
+    FrTimerAdvance(2);
     PartnerSubmits(1);
     EXPECT_EQ(Buttons(), "M-C") << "a click may still be meant for the last offer";
     FrTimerAdvance(2);

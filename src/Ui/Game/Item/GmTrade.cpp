@@ -191,19 +191,21 @@ public:
     // --- What the server tells ---
     void HearDone(const TradeDone& in) { Finish(in.request, true); }
     void HearRefused(const TradeRefused& in) { Finish(in.request, false); }
+    // The player may be about to accept what was there before.
     void HearSubmitted()
-    {
-        m_hasSubmitted = true;
-        ShowPartner();
-    }
-    // The next offer may be there at once, and the player about to accept the last one.
-    void HearChanged()
     {
         constexpr float SECONDS = 2;
         FrTimerKill(Frame(), HAS_SEEN_CHANGE);
-        FrTimerSet(Frame(), HAS_SEEN_CHANGE, SECONDS);
+        if (m_hasChanged)
+            FrTimerSet(Frame(), HAS_SEEN_CHANGE, SECONDS);
+        m_isChangeNew = m_hasChanged;
+        m_hasSubmitted = true;
+        ShowPartner();
+    }
+    void HearChanged()
+    {
         m_hasSubmitted = false;
-        m_hasChanged = m_isChangeNew = true;
+        m_hasChanged = true;
         m_isAcceptanceOver = true;     // of what was there before
         FrDestroy(Child(SURE));
         ShowPartner();
