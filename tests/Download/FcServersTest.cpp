@@ -160,6 +160,10 @@ TEST(FcServers, RestAfterARace)
     servers.begin()[0]->race.since = NOW - 20000;
     EXPECT_FALSE(servers.NextToTry(0, ANY_LEVEL, 20001, NOW));
     EXPECT_TRUE(servers.NextToTry(0, ANY_LEVEL, 20000, NOW));
+
+    FcServers found;
+    found.SetAddresses(0, std::array{Address(0)}, NOW);
+    EXPECT_TRUE(found.NextToTry(0, ANY_LEVEL, 60000, NOW)) << "it hasn't had one yet";
 }
 
 // Else each start would wait for them again. But whoever takes long to come isn't as bad as those that fail meanwhile.

@@ -302,6 +302,9 @@ TEST(Play, IsNotHeldUpForLongWhereTheSoundServerHasFailed)
          {.servers = {{0, 250, {{MAP_ITSELF, LATE, 0, 1}, {MAP_ITSELF, HANGS_UP, 1, 1}}},
                       {1, 60, {{CONTENT, HANGS_UP, 0, 2}, {MAP_ITSELF, TRICKLES}}}},
           .deeds = "0124"}},
+        {"its name was unknown at first, and the other one holds up a map",
+         {.servers = {{0, 60, {{LOOKUP, REFUSES, 0, 1}}}, {1, 60, {{MAP_ITSELF, FORGES, 0, ALWAYS, 2900000, 1000}}}},
+          .deeds = "0"}},
         {"it was away at first, and the other one is late with each map",
          {.servers = {{3, 250, {{CONNECT, HANGS_UP, 0, 1}}}, {10, 60, {{MAP_ITSELF, LATE}}}}, .deeds = "0124567"}},
     };

@@ -77,7 +77,8 @@ void FcServers::SetAddresses(uint32_t name, std::span<const ExeAddress> found, T
         if ((*known)->group == NO_GROUP)
         {
             (*known)->address = address;
-            (*known)->lastTried = (*known)->race.since = now - REST_MS - 1;
+            (*known)->lastTried = now - REST_MS - 1;
+            (*known)->race.since = now - MOST_PAUSE_MS;
         }
         (*known)->name = name;
         (*known)->group = GROUP_OF_NAME[name];

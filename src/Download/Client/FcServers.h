@@ -96,7 +96,8 @@ class FcServers
 {
 public:
     static constexpr uint32_t GROUPS = 3;
-    static constexpr uint32_t REST_MS = 10000;     // between connects to the same server
+    static constexpr uint32_t REST_MS = 10000;           // between connects to the same server
+    static constexpr uint32_t MOST_PAUSE_MS = 60000;     // until it may race again
     static constexpr uint8_t GROUP_OF_NAME[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};
 
     // From an earlier run. They are tried once a name leads to them.

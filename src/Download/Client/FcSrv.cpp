@@ -47,8 +47,8 @@ constexpr uint32_t LOST_MS = 2500;         // because of a line
 constexpr uint32_t FALSE_MS = 5000;        // because of what a server sends, or doesn't
 constexpr uint32_t IN_VAIN_MS = 60000;     // because of a start that led nowhere
 
-// Until another server has to be clearly quicker than the one in use, and the longest pause until it may try that again.
-constexpr uint32_t RACE_MS = 1500, MOST_PAUSE_MS = 60000;
+// Until another server has to be clearly quicker than the one in use.
+constexpr uint32_t RACE_MS = 1500;
 
 constexpr FcPreamble PREAMBLE = {1, 0, {FC_FIRST_SEQUENCE, FcType::HELLO, 16}, {1, 0, 0}};
 
@@ -540,7 +540,8 @@ void FcSrvConnectNext(uint32_t group)
     if (s_state.isStopping)
         return;
     const uint32_t open = s_state.selected && s_state.isBusy ? s_state.selected->wait.Open() : 0;
-    if (FcServer* server = s_state.servers.NextToTry(group, UsedLevel(), std::min(open, MOST_PAUSE_MS), ExeTimeGetMs()))
+    const uint32_t pause = std::min(open, FcServers::MOST_PAUSE_MS);
+    if (FcServer* server = s_state.servers.NextToTry(group, UsedLevel(), pause, ExeTimeGetMs()))
         Connect(*server);
 }
 
