@@ -168,13 +168,13 @@ TEST(FcSrvRules, ServersThatBreakARuleAreDropped)
 // Beside the one in use, it may send only what it was asked for.
 TEST_F(FcSrv, ARivalBringsOneFile)
 {
-    for (const uint32_t asked : {7, 8})
+    for (const FcRace& race : {FcRace{{FileId{7}}}, FcRace{{FileId{8}}}, FcRace{.file = {FileId{7}}, .isThere = true}})
     {
         const std::lock_guard guard(g_fcLock);
-        FcServer server = {.state = FcServerState::ANNOUNCED, .race = {.file = {FileId{asked}}}};
+        FcServer server = {.state = FcServerState::ANNOUNCED, .race = race};
         const std::string stream = Header(100, 50);
         std::span<const uint8_t> bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
-        EXPECT_EQ(FcSrvOnData(server, bytes), asked == 7);
+        EXPECT_EQ(FcSrvOnData(server, bytes), race.file.version == FileId{7} && !race.isThere);
     }
 }
 

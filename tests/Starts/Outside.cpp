@@ -119,7 +119,7 @@ STANDS_FOR("_Z14ExeTimerCreatePP11ExeTimerRecPFimEimP11PropContext", void, SimTi
 
 STANDS_FOR("_Z11ExeTimerSetP11ExeTimerRecij", void, SimTimerSet, ExeTimerRec* timer, int32_t delay, uint32_t flags)
 {
-    Set(Find(timer), delay, flags & EXE_TIMER_ONLY_EARLIER);
+    Set(Find(timer), std::max(delay, static_cast<int32_t>(g_outside.busy)), flags & EXE_TIMER_ONLY_EARLIER);
 }
 
 STANDS_FOR("_Z15ExeTimerDestroyP11ExeTimerRecj", void, SimTimerDestroy, ExeTimerRec* timer, uint32_t)

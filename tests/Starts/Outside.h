@@ -57,6 +57,7 @@ struct Outside
     uint32_t clock = 0;     // that the client sees when it begins
     std::vector<OutsideServer*> servers;
     uint32_t speed = 0;     // bytes per second that reach the player; 0: there is no limit
+    uint32_t busy = 0;      // ms at least until a timer does what it's set for
     std::function<bool(std::span<const uint8_t> program)> startProgram;
     uint32_t patience = ~0u;     // of a player who waits for the log-in, until he closes the splash
     uint32_t end = 0;            // of the client's time; 0: it stands still

@@ -383,6 +383,34 @@ TEST(Play, DoesntWaitForLargeFalseFiles)
     }
 }
 
+// While it isn't known yet that its file is false, sound ones are asked for the same, and may bring it.
+TEST(Play, IsNotHeldUpByQuickFalseFiles)
+{
+    constexpr uint32_t BUSY_MS = 500;
+    constexpr Fault FALSE_MAP = {MAP_ITSELF, FORGES, 0, ALWAYS, 20000, 200000},
+                    SLOW_MAP = {MAP_ITSELF, FORGES, 0, ALWAYS, 2900000, 1000};
+    const struct
+    {
+        const char* what;
+        bool hasLargeFiles;
+        uint32_t latency, speed;
+    } cases[] = {
+        {"the sound one brings it meanwhile", false, 20, 0},
+        {"the sound one is at it", true, 70, 64000},
+    };
+    for (const auto& c : cases)
+    {
+        const FreshMachine machine(c.hasLargeFiles);
+        const Outcome outcome = Start({.servers = {{0, 60}, {1, c.latency, {FALSE_MAP}}, {2, 5, {SLOW_MAP}}},
+                                       .deeds = "0",
+                                       .speed = c.speed,
+                                       .busy = BUSY_MS},
+                                      PlayAll);
+        EXPECT_TRUE(outcome.hasPlayed) << c.what;
+        EXPECT_LT(outcome.waited, 40) << c.what;
+    }
+}
+
 // The name of a better one leads nowhere any more.
 TEST(Play, TakesABetterServerThoughTheBestIsGone)
 {

@@ -92,6 +92,7 @@ bool RunProgram(const Scenario& scenario, PlayProc play)
     g_outside.end = LONGEST_MS;
     g_outside.patience = scenario.patience;
     g_outside.speed = scenario.speed;
+    g_outside.busy = scenario.busy;
     g_outside.onEnd = [] { _exit(0); };
     bool takesOver = false;
     g_outside.startProgram = [&](std::span<const uint8_t> image)

@@ -19,6 +19,7 @@ struct Scenario
     uint32_t patience = ~0u;         // so many ms after the start or the log-in began, the player ends the game
     std::string deeds = {};          // of the player after the log-in, where it matters
     uint32_t speed = 0;              // of his line, in bytes per second; 0: endless
+    uint32_t busy = 0;               // ms until his computer gets to each new task
 };
 std::ostream& operator<<(std::ostream& out, const Scenario& scenario);
 

@@ -701,7 +701,7 @@ FcWanted FcGetAwaited(FileId table)
     if (table != s_state->announced.dependencies)
         return {table == s_state->tableVersion ? FILE_ID_NONE : table};
     const Item* item = s_state->flight.First();
-    while (item && (item->isDone || item->waiting.empty()))
+    while (item && ((item->isDone && !item->isOfRival) || item->waiting.empty()))
         item = s_state->flight.Next(*item);
     return item ? FcWanted{item->file.version, item->reference} : FcWanted{};
 }
@@ -756,6 +756,13 @@ bool FcOnRivalFile(FcReceived&& file, FileId table)
     MarkDone(*item, false);
     FcArchiveReceive(std::move(file), item->reference);
     return true;
+}
+
+bool FcIsJudged(FileId version)
+{
+    const FcGuard guard(g_fcLock);
+    const Item* item = s_state->items.Find(version);
+    return item && item->isOfRival;
 }
 
 void FcOnCancelReply(FileId last)

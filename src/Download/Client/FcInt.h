@@ -88,7 +88,8 @@ struct FcServerInfo
 void FcOnServer(const FcServerInfo& info);     // has been selected; without a program: the selected one is lost
 
 // What another server with this table of files may be asked for, to show that it's better: the first wanted file that the selected
-// server owes, and nobody else has brought. Where that one has another table, it's the table itself. None: it needn't show anything.
+// server owes, and no other one has brought a genuine copy of. Where that one has another table, it's the table itself. None: it
+// needn't show anything.
 FcWanted FcGetAwaited(FileId table);
 bool FcGoOnWith(
     const FcWanted& file);     // the server that is selected next sends it already; false when nobody wants it
@@ -103,6 +104,7 @@ bool FcOnFileReceived(FcReceived&& file);
 // What FcGetAwaited has told, from a server with this table. FcSrvOnRivalJudged tells what it's worth, unless this is false: then it
 // was too late.
 bool FcOnRivalFile(FcReceived&& file, FileId table);
+bool FcIsJudged(FileId version);     // until that is told
 
 // What was asked for after this file won't be sent.
 void FcOnCancelReply(FileId last);

@@ -333,7 +333,7 @@ constexpr bool IsFileSize(uint32_t size)
 bool OnFileHeader(FcServer& server, const FcFileHeaderMsg& file)
 {
     if (server.incomingBytes || !IsFileSize(file.size) || !IsFileSize(file.transferSize) ||
-        (s_state.selected != &server && FileId{file.version} != server.race.file.version))
+        (s_state.selected != &server && (server.race.isThere || FileId{file.version} != server.race.file.version)))
         return false;
     server.incoming = {FileId{file.version}, file.check, file.size, {}};
     server.incomingBytes = file.transferSize;
@@ -347,8 +347,12 @@ bool OnFile(FcServer& server)
     if (s_state.selected != &server)
     {
         server.race.isThere = FcOnRivalFile(std::move(file), FileId{server.table});
-        if (!server.race.isThere)
-            Release(server);
+        if (server.race.isThere)
+            return true;
+        // What another one has brought may be false: then this one gets its next chance at once.
+        if (FcIsJudged(server.race.file.version))
+            server.race.since = ExeTimeGetMs() - FcServers::MOST_PAUSE_MS;
+        Release(server);
         return true;
     }
     return FcOnFileReceived(std::move(file));
