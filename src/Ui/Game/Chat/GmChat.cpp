@@ -175,15 +175,22 @@ public:
     void ChooseBySign(GmChatEditCharacter& in);
     void TypeName(GmChatEditCharacter& in);
     void TypeMessage(GmChatEditCharacter& in);
-    // The box offers nothing behind a whole name.
+    // A box that is hidden loses the focus, and may tell of a change before the first tab is chosen: SetState looks at both then.
+    // The one for names offers nothing behind a whole name.
     void ChangeName()
     {
+        if (m_tab == COUNT)
+            return;
         if (const std::u16string typed = GetTypedName(); typed != GetText(NAME) && CtNameIsKnown(typed))
             SetText(NAME, typed);
         UpdateLimit(m_tab);
         Check(m_tab);
     }
-    void ChangeMessage() { Check(m_tab); }
+    void ChangeMessage()
+    {
+        if (m_tab != COUNT)
+            Check(m_tab);
+    }
     void TellColor(GmChatEditAsksColor& in);
 
     // --- What others bring ---
