@@ -35,7 +35,7 @@ enum class FcServerState
 struct FcRace
 {
     FcWanted file;                 // which both are to bring; none: there is no race
-    TimeMs since = 0;              // the last one began
+    TimeMs since = 0;              // the last one began; earlier where the next one is due
     uint32_t usedReceived = 0;     // by the one in use until then
     bool isThere = false;          // the file has come, and it will turn out whether it's genuine
 
