@@ -411,6 +411,19 @@ TEST(Play, IsNotHeldUpByQuickFalseFiles)
     }
 }
 
+// Beside a slow one, which keeps it in the race.
+TEST(Play, IsNotHeldUpByAServerThatSendsTooMuch)
+{
+    const FreshMachine machine(true);
+    const Scenario scenario = {.servers = {{2, 60},
+                                           {1, 1, {{MAP_ITSELF, TRICKLES}}},
+                                           {0, 2, {{MAP_ITSELF, FORGES, 0, ALWAYS, 66000000, 20000000}}}},
+                               .deeds = "2"};
+    const Outcome outcome = Start(scenario, PlayAll);
+    EXPECT_TRUE(outcome.hasPlayed);
+    EXPECT_LT(outcome.waited, 50);
+}
+
 // The name of a better one leads nowhere any more.
 TEST(Play, TakesABetterServerThoughTheBestIsGone)
 {

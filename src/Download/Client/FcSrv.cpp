@@ -664,19 +664,22 @@ bool IsSlow(const FcServer& server, const FcServer& used)
     return server.received <= most && part(server, server.received) <= part(used, most);
 }
 
-// Races take a part of the line, and memory.
+// Races take a part of the line, and memory: where it's too much, who has sent most is the least likely to be sound.
 void WatchRaces(TimeMs now)
 {
+    const auto size = [](const auto& server) { return server->incoming.body.size(); };
     size_t bytes = 0;
     for (const auto& server : s_state.servers)
     {
         if (!server->race.IsOn() || server->race.isThere || !s_state.selected)
             continue;
-        bytes += server->incoming.body.size();
-        const bool isSlow = now - server->race.since >= RACE_MS && IsSlow(*server, *s_state.selected);
-        if (isSlow || bytes > FC_MAX_FILE_SIZE)
+        if (now - server->race.since >= RACE_MS && IsSlow(*server, *s_state.selected))
             Release(*server);
+        bytes += size(server);
     }
+    if (bytes > FC_MAX_FILE_SIZE)
+        Release(**std::ranges::max_element(s_state.servers, {},
+                                           [&](const auto& server) { return server->race.IsOn() ? size(server) : 0; }));
 }
 
 void LookForServers()
