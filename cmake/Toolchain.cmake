@@ -27,11 +27,12 @@ if(WIN32)
     foreach(library IN ITEMS dbghelp iphlpapi version wininet winmm)
         if(NOT EXISTS ${late}/lib${library}.a)
             execute_process(
-                COMMAND sh -ec "{ echo EXPORTS; $0 $($1 -print-file-name=lib$3.a) | sed -n 's/.* T //p'; } >$3.def
+                COMMAND sh -ec "$0 $($1 -print-file-name=lib$3.a) >$3.txt
+                                { echo EXPORTS; sed -n 's/.* T //p' $3.txt; } >$3.def
                                 $2 -D $3.dll -d $3.def -y $3.a
                                 mv $3.a lib$3.a"
                         ${CMAKE_NM} ${CMAKE_CXX_COMPILER} ${CMAKE_DLLTOOL} ${library}
-                WORKING_DIRECTORY ${late} ERROR_QUIET COMMAND_ERROR_IS_FATAL ANY)
+                WORKING_DIRECTORY ${late} COMMAND_ERROR_IS_FATAL ANY)
         endif()
     endforeach()
     add_link_options(-L${late})
