@@ -798,12 +798,12 @@ bool MatchesPattern(std::u16string_view name, std::u16string_view pattern)
     return pattern.find_first_not_of(u'*', p) == pattern.npos;
 }
 
-// False when the entry is gone, or when its name can't be told to the client.
+// False when the entry is gone, or when its name is too long for the client.
 bool FillFindData(const std::string& folder, const std::string& entry, WIN32_FIND_DATAW* data)
 {
-    const std::u16string name = WinTextFromHost(entry);
+    const std::u16string name = WinNamesFromHost(entry);
     struct stat state;
-    if (name.size() >= MAX_PATH || entry.find('\\') != entry.npos || lstat((folder + '/' + entry).c_str(), &state) != 0)
+    if (name.size() >= MAX_PATH || lstat((folder + '/' + entry).c_str(), &state) != 0)
         return false;
     if (S_ISLNK(state.st_mode))
     {
@@ -858,7 +858,7 @@ HANDLE FindFirstFileW(const WCHAR* path, WIN32_FIND_DATAW* data)
         return INVALID_HANDLE_VALUE;
     }
     while (const dirent* entry = readdir(entries))
-        if (MatchesPattern(WinTextFromHost(entry->d_name), pattern))
+        if (MatchesPattern(WinNamesFromHost(entry->d_name), pattern))
             search->names.emplace_back(entry->d_name);
     closedir(entries);
 

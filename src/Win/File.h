@@ -161,6 +161,7 @@ BOOL GetDiskFreeSpaceExW(const WCHAR* folder, ULARGE_INTEGER* available, ULARGE_
 void WinSetRoot(const std::string& hostFolder);
 
 std::u16string WinPathFromHost(const std::string& hostPath);     // the other way: WinPathToHost
+std::u16string WinNamesFromHost(std::string_view names);         // a part of such a path, or one name
 
 // UTF-8 and UTF-16 text, for names that go to the host and come from it. Wrong characters become U+FFFD.
 std::string WinTextToHost(std::u16string_view text);

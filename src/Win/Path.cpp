@@ -20,13 +20,14 @@ constexpr char16_t REPLACEMENT = 0xFFFD;
 constexpr char16_t ROOT_DRIVE = 'C';
 constexpr char16_t HOST_DRIVE = 'Z';
 
-// What names can have here, but not on Windows, stands for itself a little higher, among characters for private use.
+// What names can have here, but not on Windows, such as these and control characters, is told to the client as characters for
+// private use.
 constexpr std::u16string_view ONLY_HERE = u"<>:\"|?*\\";
 constexpr char16_t STANDS_FOR = 0xF000;
 
 bool IsOnlyHere(int c)
 {
-    return c > 0 && ONLY_HERE.find(static_cast<char16_t>(c)) != ONLY_HERE.npos;
+    return c > 0 && (c < ' ' || ONLY_HERE.find(static_cast<char16_t>(c)) != ONLY_HERE.npos);
 }
 
 struct Folders
@@ -47,9 +48,7 @@ std::u16string FromHost(const std::string& root, std::string_view path)
 {
     const bool inside = path.starts_with(root) && (path.size() == root.size() || path[root.size()] == '/');
     std::u16string result{inside ? ROOT_DRIVE : HOST_DRIVE, ':'};
-    std::u16string rest = WinTextFromHost(inside ? path.substr(root.size()) : path);
-    for (char16_t& c : rest)
-        c = c == '/' ? u'\\' : IsOnlyHere(c) ? static_cast<char16_t>(STANDS_FOR + c) : c;
+    const std::u16string rest = WinNamesFromHost(inside ? path.substr(root.size()) : path);
     return result + (rest.empty() ? u"\\" : rest);
 }
 
@@ -145,7 +144,7 @@ std::optional<FullPath> ParsePath(std::u16string_view path)
         return fail(ERROR_PATH_NOT_FOUND);
     for (const std::u16string& name : full.names)
         for (const char16_t c : name)
-            if (c < 32 || std::u16string_view(u"<>:\"|?*").find(c) != std::u16string_view::npos)
+            if (IsOnlyHere(c))
                 return fail(ERROR_INVALID_NAME);
     return full;
 }
@@ -281,6 +280,14 @@ std::string WinPathToHost(const WCHAR* path)
         host += '/' + name;
     }
     return host;
+}
+
+std::u16string WinNamesFromHost(std::string_view names)
+{
+    std::u16string result = WinTextFromHost(names);
+    for (char16_t& c : result)
+        c = c == '/' ? u'\\' : IsOnlyHere(c) ? static_cast<char16_t>(STANDS_FOR + c) : c;
+    return result;
 }
 
 std::u16string WinPathFromHost(const std::string& hostPath)

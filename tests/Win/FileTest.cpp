@@ -403,11 +403,12 @@ TEST_F(Files, HaveOneFullPath)
 // Such as that of the game, or the user's own.
 TEST_F(Files, LieInFoldersWhoseNamesWindowsWouldRefuse)
 {
-    const std::string name = "Games: \"new\" <1|2>?*\\";
+    const std::string name = "Games: \"new\"\t<1|2>?*\\";
     Write(name + "/a");
     const std::u16string folder = WinPathFromHost(m_root + "/" + name);
     EXPECT_EQ(WinPathToHost((folder + u"\\a").c_str()), m_root + "/" + name + "/a");
     EXPECT_EQ(Find((folder + u"\\a*").c_str()), u"a ");
+    EXPECT_EQ(Find((folder + u"\\..\\Games*").c_str()), folder.substr(folder.rfind(u'\\') + 1) + u"/ ");
     ASSERT_TRUE(SetCurrentDirectoryW(folder.c_str()));
     EXPECT_NE(GetFileAttributesW(u"a"), INVALID_FILE_ATTRIBUTES);
     EXPECT_EQ(WinPathToHost(u"C:\\\uF02F..\uF02Fx").find("/../"), std::string::npos) << "only what Windows lacks";
