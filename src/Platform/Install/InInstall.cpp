@@ -88,7 +88,7 @@ bool RemoveArchive(const char16_t* program)
     return PathDeleteFile(archive) || GetLastError() != ERROR_SHARING_VIOLATION;
 }
 
-// Where the user's program is registered. One that is for all he may have reinstalled in its place, and registered for himself.
+// Where the user's program is registered: in both places when it was for all, and he has installed it again for himself.
 InWhere FindRegistered(uint32_t size, char16_t* program)
 {
     const InWhere where = InReadInstallPath(size, program);

@@ -24,7 +24,7 @@ HANDLE OsFileCreatePrivate(const char16_t* path)
     SECURITY_DESCRIPTOR descriptor = Describe(WinAccessList(WinAccess::OWNER_ONLY));
     SECURITY_ATTRIBUTES security = {sizeof security, &descriptor, FALSE};
     const HANDLE file = CreateFileW(path, GENERIC_WRITE, 0, &security, CREATE_NEW, 0, nullptr);
-    // Whom the folder lets into new files Windows has added to the list. Nobody else opens this one as long as it is open here.
+    // Windows has added those whom the folder lets into new files. They can't have opened it yet: it is open here, and not shared.
     if (file != INVALID_HANDLE_VALUE)
         SetAccessList(path, WinAccessList(WinAccess::OWNER_ONLY));
     return file;
