@@ -54,16 +54,6 @@ struct Pipe
 // Another program that starts while the ends of this one are there would inherit them, too.
 constinit WinLock s_starting;
 
-// The program that a command line names, where it is one of the system's; else empty. By its name alone, one would be found that
-// somebody has put beside the client.
-std::u16string FindOfSystem(std::u16string_view commandLine)
-{
-    const std::u16string name(commandLine.substr(0, commandLine.find(u' ')));
-    char16_t path[PATH_SIZE] = u"";
-    ExpandEnvironmentStringsW((u"%SystemRoot%\\system32\\" + name + u".exe").c_str(), path, PATH_SIZE);
-    return PathIsFile(path) ? path : u"";
-}
-
 // What the program writes to both of its outputs meets in one log.
 struct Output
 {
@@ -117,6 +107,14 @@ void DiagLogFailure(DiagLog& log, const char* function, uint32_t error)
     StrArrayPrintfA(log, "%s() failed %u\n%s", function, error, reason);
 }
 
+std::u16string DiagFindOfSystem(std::u16string_view commandLine)
+{
+    const std::u16string name(commandLine.substr(0, commandLine.find(u' ')));
+    char16_t path[PATH_SIZE] = u"";
+    ExpandEnvironmentStringsW((u"%SystemRoot%\\system32\\" + name + u".exe").c_str(), path, PATH_SIZE);
+    return PathIsFile(path) ? path : u"";
+}
+
 void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel)
 {
     StrArrayPrintfA(log, "*--> %S <--*\n", commandLine);
@@ -132,7 +130,7 @@ void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel)
                             .hStdOutput = output.write,
                             .hStdError = errors.write};
     std::u16string line = commandLine;
-    const std::u16string program = FindOfSystem(line);
+    const std::u16string program = DiagFindOfSystem(line);
     PROCESS_INFORMATION started = {};
     if (!CreateProcessW(program.empty() ? nullptr : program.c_str(), line.data(), nullptr, nullptr, TRUE,
                         NORMAL_PRIORITY_CLASS, nullptr, nullptr, &startup, &started))

@@ -372,9 +372,7 @@ bool DiagAppendFile(DiagLog& log, const char16_t* path)
 
 void DiagTestDirectX(DiagRun& run, const char16_t*)
 {
-    char16_t program[PATH_SIZE] = u"";
-    ExpandEnvironmentStringsW(u"%SystemRoot%\\system32\\dxdiag.exe", program, PATH_SIZE);
-    if (!PathIsFile(program))
+    if (DiagFindOfSystem(u"dxdiag").empty())
         return DescribeSystem(run.log);
 
     char16_t folder[PATH_SIZE], path[PATH_SIZE], command[PATH_SIZE + 32];

@@ -48,6 +48,10 @@ struct DiagRun
 void DiagStartTests(DiagRun& run, HWND window);
 void DiagWake(const DiagRun& run);
 
+// The program that a command line names, where it is one of the system's; else empty. By its name alone, one would be found that
+// somebody has put beside the client.
+std::u16string DiagFindOfSystem(std::u16string_view commandLine);
+
 // Runs a program of the system until it ends, or the event is set. What it writes goes into the log, line by line.
 void DiagExecCommand(const char16_t* commandLine, DiagLog& log, HANDLE cancel);
 
