@@ -366,7 +366,7 @@ TEST(Play, DoesntWaitForLargeFalseFiles)
          10},
         {"a map that the player has given up",
          {.servers = {{0, 60}, {1, 5, {{MAP_ITSELF, TRICKLES}}}}, .deeds = "e1", .speed = 24000},
-         0},
+         -20},     // the sound one still sends it in front of the next
     };
     for (const auto& c : cases)
     {

@@ -252,7 +252,6 @@ Scenario MakeScenario(uint32_t seed, std::string_view deeds)
         scenario.patience = 40000;
     return scenario;
 }
-
 }
 
 Scenario Reduce(Scenario scenario, const std::string& fault, const PlayedProc& play)

@@ -758,7 +758,7 @@ bool FcOnRivalFile(FcReceived&& file, FileId table)
     return true;
 }
 
-bool FcIsJudged(FileId version)
+bool FcIsBeingJudged(FileId version)
 {
     const FcGuard guard(g_fcLock);
     const Item* item = s_state->items.Find(version);

@@ -91,8 +91,9 @@ void FcOnServer(const FcServerInfo& info);     // has been selected; without a p
 // server owes, and no other one has brought a genuine copy of. Where that one has another table, it's the table itself. None: it
 // needn't show anything.
 FcWanted FcGetAwaited(FileId table);
-bool FcGoOnWith(
-    const FcWanted& file);     // the server that is selected next sends it already; false when nobody wants it
+
+// The server that is selected next sends this file already. False when nobody wants it.
+bool FcGoOnWith(const FcWanted& file);
 
 // With a program key, a server is of no use that has an older table of files than this client, or another program than that
 // table names. Announcements aren't signed, so one that has a newer table must show it.
@@ -104,7 +105,7 @@ bool FcOnFileReceived(FcReceived&& file);
 // What FcGetAwaited has told, from a server with this table. FcSrvOnRivalJudged tells what it's worth, unless this is false: then it
 // was too late.
 bool FcOnRivalFile(FcReceived&& file, FileId table);
-bool FcIsJudged(FileId version);     // until that is told
+bool FcIsBeingJudged(FileId version);     // until that is told
 
 // What was asked for after this file won't be sent.
 void FcOnCancelReply(FileId last);

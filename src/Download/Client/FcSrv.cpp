@@ -205,13 +205,13 @@ uint32_t UsedLevel()
     return !used ? ~0u : s_state.isBusy ? used->wait.LevelIfToBlame() : used->wait.Level();
 }
 
-bool IsBetter(const FcServer& server, const FcServer& used)
+// Than the one in use.
+bool IsBetter(const FcServer& server)
 {
     const uint32_t level = server.wait.Level(), usedLevel = UsedLevel();
-    return level < usedLevel || (level == usedLevel && server.latency + WORTH_A_CHANGE_MS <= used.latency);
+    return level < usedLevel || (level == usedLevel && server.latency + WORTH_A_CHANGE_MS <= s_state.selected->latency);
 }
 
-// The others may be needed again at any time.
 void Use(FcServer& chosen)
 {
     for (const auto& other : s_state.servers)
@@ -239,7 +239,7 @@ void Race(FcServer& server, const FcServer& used)
             Release(server);
         return;
     }
-    if (!IsBetter(server, used))
+    if (!IsBetter(server))
         return Release(server);
     if (file.version == FILE_ID_NONE)     // there is nothing to lose
         return server.table == used.table ? Use(server) : Win(server);
@@ -285,7 +285,7 @@ void FcSrvSelectServer()
     FcServer* const best = s_state.servers.Best(now);
     if (!best)     // those that have announced themselves wait, too
         return;
-    FcServer* const chosen = !old || IsBetter(*best, *old) ? best : old;
+    FcServer* const chosen = !old || IsBetter(*best) ? best : old;
     if (!old)
         s_state.servers.BlameMissing(*chosen, now);
     Use(*chosen);     // those that haven't announced themselves yet may turn out to be better
@@ -350,7 +350,7 @@ bool OnFile(FcServer& server)
         if (server.race.isThere)
             return true;
         // What another one has brought may be false: then this one gets its next chance at once.
-        if (FcIsJudged(server.race.file.version))
+        if (FcIsBeingJudged(server.race.file.version))
             server.race.since = ExeTimeGetMs() - FcServers::MOST_PAUSE_MS;
         Release(server);
         return true;
@@ -422,7 +422,7 @@ bool TakeAs(FcServer& server, std::span<const uint8_t> bytes)
 struct Incoming
 {
     FcType type;
-    bool isForSelected;     // no other server may send it
+    bool isForSelected;     // only it and those that race may send it
     uint16_t leastSize;
     bool (*take)(FcServer& server, std::span<const uint8_t> message);
 };
