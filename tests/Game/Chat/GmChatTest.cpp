@@ -389,6 +389,7 @@ TEST_F(GmChatWindowTest, WhoeverNamesSomebodyBehindTheSignForWhispersMeansThatOn
         {u"\"tall mira, hi, you", u"\"Tall Mira,hi, you"},
         {u"Old Friend, he comes", u"\"Tall Mira,Old Friend, he comes"},
         {u" \"Gone Away,hi", u"\"Gone Away,hi"},
+        {u"\"\"Old Friend,hi", u"\"Old Friend,hi"},
         {u"\"#hi", u"#hi"},
         {u" \"Tall Mira, hi", u"\"Tall Mira,hi"},
     };

@@ -138,10 +138,7 @@ public:
     void ChooseTab(const CtlChanged& in)
     {
         SetState(m_mode, GmChatTab(in.value));
-        if (m_tab == WHISPER)
-            FrSetKeyFocus(Child(NAME));
-        else
-            Focus();
+        FrSetKeyFocus(Child(m_tab == WHISPER ? NAME : MESSAGE));
     }
     void WhisperTo(const GmChatNameClicked& in) { Whisper(in.name); }
     void LeaveBox() { FrTimerSet(Frame(), LEFT_BOX, 0); }     // perhaps only for the other one
@@ -498,6 +495,9 @@ std::u16string Chat::GetTypedName() const
 // A comma ends the name of who hears a whisper, as far as it was typed: "Mira," isn't for Miranda, whom the box offers.
 void Chat::TypeName(GmChatEditCharacter& in)
 {
+    in.isTaken = in.character == GmChatTabGetSign(WHISPER);     // which asks for a name, as this box does
+    if (in.isTaken)
+        return;
     ChooseBySign(in);
     if (in.character != u',' || GetText(NAME).empty())
         return;
