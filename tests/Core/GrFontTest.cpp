@@ -11,8 +11,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
-#include <set>
 
 namespace
 {
@@ -101,45 +99,6 @@ TEST(GrFont, EveryScriptOfTheContentHasFullInk)
         ++count;
     }
     EXPECT_GT(count, 0u);
-}
-
-// Else players could fill a line of the chat with what nobody sees, and write on the next one what looks like a notice. The chat
-// knows those that are blank in any font.
-TEST(GrFont, EveryCharacterOfTheContentIsSeen)
-{
-    constexpr uint32_t FIRST_FILE = 402000, FILES = 16, HEADLINES = 40;     // which lack rare ideographs
-    constexpr uint32_t FIRST_CHARACTERS[] = {33,    161,   256,   913,   8208,  12288, 12353,
-                                             12549, 12593, 44032, 19968, 63744, 65281};     // of the files
-    const auto isBlank = [](uint32_t character)
-    {
-        return (character >= 0x2028 && character <= 0x202F) || (character >= 0x205F && character <= 0x206F) ||
-               character == 0x3000 || character == 0x3164 || character == 0xFFA0;
-    };
-    const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    std::set<uint32_t> unseen;
-    size_t count = 0;
-    for (const auto& file : std::filesystem::directory_iterator(programs / "../content/fonts"))
-    {
-        const auto id = static_cast<uint32_t>(std::stoul(file.path().filename())) - FIRST_FILE;
-        if (id / FILES >= HEADLINES)
-            continue;
-        std::ifstream in(file.path(), std::ios::binary);
-        const std::vector<char> bytes(std::istreambuf_iterator<char>(in), {});
-        FntBytes glyphs(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
-        for (uint32_t character = FIRST_CHARACTERS[id % FILES]; !glyphs.empty(); ++character, ++count)
-        {
-            FntRleReader reader;
-            FntRleOpen(reader, glyphs);
-            uint8_t coverage = 0, most = 0;
-            for (uint32_t length; FntRleReadRun(reader, coverage, length);)
-                most = std::max(most, coverage);
-            if (!most && !isBlank(character))
-                unseen.insert(character);
-            glyphs = glyphs.subspan(FntRleGetEnd(reader));
-        }
-    }
-    EXPECT_GT(count, 0u);
-    EXPECT_EQ(unseen, std::set<uint32_t>());
 }
 
 TEST(GrFont, GivesBackGlyphsAfterFiveMinutes)

@@ -7,8 +7,10 @@
 #include "Events/GuildEvents.h"
 #include "Events/WindowEvents.h"
 #include "GameControls/GameFixture.h"
+#include "Graphics/Image/Font/FntRle.h"
 #include "Platform/Pref/PrApi.h"
 #include "Text/ActionNames.h"
+#include "Text/Const/ConstFont.h"
 #include "Text/Rules/AcctTemplate.h"
 #include "Text/TextNames.h"
 #include "Ui/BareControls/CtlEditAutoComplete.h"
@@ -17,12 +19,17 @@
 #include "Ui/Game/Chat/GmChatLine.h"
 #include "Ui/Game/Chat/GmChatLog.h"
 #include "Ui/Game/Chat/GmChatMarkup.h"
+#include "Ui/Game/Chat/GmChatTabs.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Shared/Window/GmContext.h"
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <random>
+#include <set>
 
 // --- What is typed ---
 
@@ -139,6 +146,39 @@ TEST_F(GmChatMarkupTest, NobodyFillsALineWithBlanks)
             filled += blank;
             EXPECT_EQ(Look(GmChatMarkupWrite(filled + u"You have won", {ALL, 0}).text).text, u": ok You have won");
         }
+    }
+}
+
+TEST_F(GmChatMarkupTest, WhatTheFontsDrawWithoutInkIsABlank)
+{
+    constexpr uint32_t FIRST_FILE = 402000, FILES = 16, HEADLINES = 40;     // which lack rare ideographs
+    const std::filesystem::path programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::set<char16_t> unseen;
+    for (const auto& file : std::filesystem::directory_iterator(programs / "../content/fonts"))
+    {
+        const auto id = static_cast<uint32_t>(std::stoul(file.path().filename())) - FIRST_FILE;
+        if (id / FILES >= HEADLINES)
+            continue;
+        std::ifstream in(file.path(), std::ios::binary);
+        const std::vector<char> bytes(std::istreambuf_iterator<char>(in), {});
+        FntBytes glyphs(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
+        for (uint32_t character = ConstFontGetGlyphRanges().at(id % FILES).first; !glyphs.empty(); ++character)
+        {
+            FntRleReader reader;
+            FntRleOpen(reader, glyphs);
+            uint8_t coverage = 0, most = 0;
+            for (uint32_t length; FntRleReadRun(reader, coverage, length);)
+                most = std::max(most, coverage);
+            if (!most)
+                unseen.insert(static_cast<char16_t>(character));
+            glyphs = glyphs.subspan(FntRleGetEnd(reader));
+        }
+    }
+    EXPECT_TRUE(unseen.contains(u'\u3000'));
+    for (const char16_t character : unseen)
+    {
+        const std::u16string line = u"<a=1>Mira</a>: <quote>a" + std::u16string(2, character) + u"b";
+        EXPECT_EQ(Look(GmChatMarkupWrite(line, {ALL, 0}).text).text, u": a b") << std::hex << uint32_t{character};
     }
 }
 
@@ -534,6 +574,11 @@ TEST_F(GmChatWindowTest, KeepsDraftsAndLimits)
     Open(GmChatProc, 0, {}, {336, 212});
     EXPECT_EQ(Typed(Message()).size(), 121u);
     EXPECT_EQ(FrGetKeyFocus(), Message());
+
+    FrDestroy(m_opened);
+    PrSetNumber(PR_NUMBER_CHAT_STATE, uint32_t(GmChatMode::CLOSED));     // a hint opens it in towns all the same
+    Open(GmChatProc, 0, {}, {336, 212});
+    EXPECT_EQ(FrGetKeyFocus(), FrameId{});
 }
 
 // Where the tab that was chosen last has nobody to write to, one writes to all.
